@@ -1,0 +1,134 @@
+// One filter, the lists that the filters are on, and the way of a message into them.
+// Everything here runs under the library's main lock unless it says otherwise.
+#pragma once
+
+#include "FilterQueue.h"
+#include "hostlib/DuzFilterParams.h"
+#include "utillib/DuzPlatform.h"
+
+#include <atomic>
+#include <memory>
+
+struct _DUZ_PEER_CONTEXT;
+
+constexpr std::uint32_t DUZ_FILTER_DEBUG_TAG = 0x48414441; // "HADA"
+
+// Filters that got messages from a batch and shall be signalled once at its end.
+struct DuzFilterBatch {
+    DuzFilterContext* pFirst = nullptr;
+    DuzFilterContext* pLast = nullptr;
+};
+
+struct DuzFilterContext {
+    DuzFilterContext* pNext = nullptr; // on the active regular, active implicit or free implicit list
+    std::uint32_t un32DebugTag1 = 0;
+    std::uint32_t un32Number = 0;
+    bool fImplicit = false;
+    std::atomic<bool> fActive = false;
+
+    // Guarded by the main lock, read by the statistics.
+    std::uint32_t fError = 0;
+    DUZ_RESULT ErrorResult = DUZ_RESULT_API_OK;
+
+    DuzFilterQueue Queue;
+    std::uint32_t un32QueueLimit = 0xFFFFFFFF;
+    std::uint32_t un32NbQueuedMax = 0;
+
+    // Set while the queue may hold messages, and at a wake. Cleared under the main lock by a receiver that
+    // finds the whole queue empty.
+    DUZ_EVENT hEvent = nullptr;
+
+    // A wake reaches every thread that is blocked at that moment; with none blocked it stays for the next
+    // call. Guarded by the main lock.
+    std::uint32_t un32NbBlocked = 0;      // threads that wait for the event
+    std::uint64_t un64WakeGeneration = 0; // one more for each wake
+    bool fWakePending = false;
+    DUZ_RESULT WakeResult = DUZ_RESULT_API_FILTER_AWAKENED;
+
+    // Threads inside a receive or wait call; whoever destroys the filter wakes them and waits for 0.
+    std::atomic<std::uint32_t> un32NbUsers = 0;
+    std::atomic<bool> fDying = false;
+
+    std::atomic<std::uint64_t> un64NbReceiveWithMsg = 0;
+    std::atomic<std::uint64_t> un64NbReceiveWithoutMsg = 0;
+
+    // Where the application created it, for leak warnings.
+    bool fStamped = false;
+    const char* pszFile = "";
+    std::uint32_t un32Line = 0;
+    std::uint32_t un32DebugTag2 = 0;
+
+    std::atomic<std::uint32_t> un32LastTick = 0; // library clock; 0 = none
+    std::uint64_t un64LastCallbackMs = 0;
+
+    // The thread that receives here with a time-out: messages sent by this very thread with this filter
+    // named for coalescing wait on the list until its next receive call. Only that thread touches the list,
+    // except when the filter is destroyed.
+    std::atomic<std::uint64_t> un64WaitingThread = 0; // 0 = none; see DuzThisThread()
+    DUZ_MSG_HANDLE hPendingSendHead = nullptr;
+    DUZ_MSG_HANDLE hPendingSendTail = nullptr;
+
+    DuzFilterContext* pNextInBatch = nullptr;
+    bool fInBatch = false;
+
+    _DUZ_FILTER_CALLBACK_PARAMS Callbacks{};
+
+    // Negative criteria first, each kind in the order given.
+    std::uint32_t un32NbParams = 0;
+    std::uint32_t un32NbNegative = 0;
+    std::unique_ptr<_DUZ_FILTER_PARAMS[]> aParams;
+};
+
+struct DuzFilterList {
+    DuzFilterContext* pFirst = nullptr;
+    DuzFilterContext* pLast = nullptr;
+};
+
+struct DuzFilterTable {
+    DuzFilterList Regular; // active, in the order of activation
+    DuzFilterList Implicit;
+    DuzFilterList FreeImplicit;
+    std::uint32_t un32LastNumber = 0;
+};
+
+// A number of the calling thread that no other living thread has; never 0.
+std::uint64_t DuzThisThread();
+
+DUZ_RESULT DuzFilterInit(DUZ_LIB_HANDLE in_hLib);
+void DuzFilterUninit(DUZ_LIB_HANDLE in_hLib);
+
+DUZ_RESULT DuzFilterCreate(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbParams,
+                           _DUZ_FILTER_PARAMS* io_aParams, DuzFilterContext** out_ppFilter);
+DUZ_RESULT DuzFilterModify(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
+                           std::uint32_t in_un32NbParams, _DUZ_FILTER_PARAMS* io_aParams,
+                           const _DUZ_FILTER_CALLBACK_PARAMS* in_pCallbackParams);
+DUZ_RESULT DuzFilterActivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
+DUZ_RESULT DuzFilterDeactivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
+                               std::uint32_t* out_pun32NbFreed);
+// Wakes whoever is blocked on the filter and gives the main lock up until they have left.
+DUZ_RESULT DuzFilterDestroy(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
+// in_hAdapter 0: every message.
+DUZ_RESULT DuzFilterFlush(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, std::uint32_t* out_pun32Count,
+                          DUZ_ADAPTER_HANDLE in_hAdapter);
+void DuzFiltersFlushAdapter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DuzFilterList& in_List);
+
+DUZ_RESULT DuzFilterImplicitCreate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext** out_ppFilter);
+DUZ_RESULT DuzFilterImplicitAllocate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext** out_ppFilter);
+DUZ_RESULT DuzFilterImplicitRelease(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
+void DuzHostAwakeImplictitFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer);
+
+// Wakes the threads blocked on the filter, or the next one that comes; they return in_Result.
+void DuzFilterWake(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DUZ_RESULT in_Result);
+
+// Offers a message to one filter (in_pSingle) or to a list; io_phMsg becomes null when a filter took it.
+void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer,
+                             DuzFilterContext* in_pSingle, DuzFilterList* in_pList, DuzFilterBatch* io_pBatch,
+                             DUZ_MSG_HANDLE* io_phMsg);
+void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DuzFilterContext* in_pFilter,
+                        DUZ_MSG_HANDLE* io_phMsg, DuzFilterBatch* io_pBatch);
+// Signals every filter of the batch once.
+void DuzFilterBatchSignal(DUZ_LIB_HANDLE in_hLib, DuzFilterBatch& io_Batch);
+// Accounting for a message that has left a queue. May run without the main lock: it takes it itself where
+// the message came from a peer or an application's callback wants to know.
+void DuzFilterUpdateMsgPopStats(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DUZ_MSG_HANDLE in_hMsg,
+                                bool in_fNotify);

@@ -1,0 +1,34 @@
+// The host library's side of the networks: the two gateway instances (one finds adapters, one other host
+// applications), this host's own addresses and its identifier. Under the main lock unless said otherwise.
+#pragma once
+
+#include "hostlib/DuzLibParams.h"
+
+enum class DuzGatewayKind { Adapters, Hosts };
+
+struct DuzNetwork {
+    std::uint64_t un64HostId = 0; // address, process id
+    char szLocalGw0[64] = "";     // empty: not known yet
+    char szLocalGw1[64] = "";
+    bool fLocalGw0Resolved = false;
+    bool fLocalGw1Resolved = false;
+    std::uint16_t un16Port = 0;
+    bool fAdaptersCreated = false;
+    bool fHostsCreated = false;
+};
+
+// Before the instances are made: chooses local addresses, completes port and extra gateways.
+DUZ_RESULT DuzIpAddressesPrepare(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* io_pParams);
+// Looks again for a local address that no interface had; the trace thread calls it now and then.
+DUZ_RESULT DuzIpAddressesUpdate(DUZ_LIB_HANDLE in_hLib);
+
+// Makes the instances that the parameters ask for and that don't exist yet.
+DUZ_RESULT DuzGatewayLibInit(DUZ_LIB_HANDLE in_hLib);
+// Without the main lock: stops the instances' threads, which may be waiting for it.
+void DuzGatewayLibUninit(DUZ_LIB_HANDLE in_hLib);
+DUZ_RESULT DuzGatewayEnable(DUZ_LIB_HANDLE in_hLib, DuzGatewayKind in_Kind, bool in_fEnable);
+// Passes the library's current parameters on to an instance that exists.
+DUZ_RESULT DuzGatewaySetParam(DUZ_LIB_HANDLE in_hLib, DuzGatewayKind in_Kind);
+// An immediate search for peers; without the main lock.
+void DuzGatewayDiscoverNow(DUZ_LIB_HANDLE in_hLib);
+void DuzGatewayPoll(DUZ_LIB_HANDLE in_hLib);

@@ -1,0 +1,52 @@
+// Where messages live: blocks with a private header, from pre-allocated pools or from the heap.
+#pragma once
+
+#include "hostlib/DuzMsgHeader.h"
+#include "utillib/DuzResult.h"
+
+#include <atomic>
+#include <span>
+
+enum class DuzBufState : std::uint32_t {
+    Owned = 0xFB0ABABE, // by the application
+    Sent = 0xFEFEBABE,  // by the library, from a send call on
+    Freed = 0xFEEEBABE,
+};
+
+constexpr std::uint32_t DUZ_BUF_NO_POOL = 0xFFFFFFFF;
+
+// Lies in front of every message header. Nothing of it leaves the process, which is why queue links are
+// here and not in the payload.
+struct alignas(16) DuzBufHeader {
+    std::atomic<DuzBufState> State;
+    std::uint32_t un32PoolIndex;
+    std::uint32_t un32RequestedSize;  // message header and payload
+    std::uint32_t un32ListGeneration; // which list of pools un32PoolIndex refers to
+    DUZ_MSG_HANDLE hNext;             // in whatever queue the message waits
+    std::uint32_t un32ReceivedSize;   // bytes that really came from the network, 0 for a message made here
+    std::uint32_t un32Reserved;
+};
+
+inline DuzBufHeader* DuzBufHeaderOf(DUZ_MSG_HANDLE in_hMsg)
+{
+    return reinterpret_cast<DuzBufHeader*>(in_hMsg) - 1;
+}
+
+DUZ_RESULT DuzMsgAllocateInternal(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32PayloadSize,
+                                  DUZ_MSG_HANDLE* out_phMsg, bool in_fNoMaximum = false);
+// A copy with a serial number of its own, or null.
+DUZ_MSG_HANDLE DuzMsgCopyCreate(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
+
+void* DuzBufMalloc(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32Size, bool in_fExactPool);
+DUZ_RESULT DuzBufFree(DUZ_LIB_HANDLE in_hLib, void* in_pBuffer);
+DUZ_RESULT DuzBufFreeMultiple(DUZ_LIB_HANDLE in_hLib, std::span<const DUZ_MSG_HANDLE> in_Buffers);
+
+// The application's message becomes the library's. Only one caller of a handle can win this; the others
+// get a failure and must not touch the message.
+DUZ_RESULT DuzBufMarkSent(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
+// The library's message becomes the application's.
+void DuzBufMarkReceived(DUZ_MSG_HANDLE in_hMsg);
+
+// Builds the pools that the library's parameters describe, or builds them anew when these have changed.
+DUZ_RESULT DUZUpdatePreAllocPoolsList(DUZ_LIB_HANDLE in_hLib);
+void DUZUpdatePreFreePoolsList(DUZ_LIB_HANDLE in_hLib);
