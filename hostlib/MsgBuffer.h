@@ -7,6 +7,8 @@
 #include <atomic>
 #include <span>
 
+struct _DUZ_LIB_STATS;
+
 enum class DuzBufState : std::uint32_t {
     Owned = 0xFB0ABABE, // by the application
     Sent = 0xFEFEBABE,  // by the library, from a send call on
@@ -50,3 +52,7 @@ void DuzBufMarkReceived(DUZ_MSG_HANDLE in_hMsg);
 // Builds the pools that the library's parameters describe, or builds them anew when these have changed.
 DUZ_RESULT DUZUpdatePreAllocPoolsList(DUZ_LIB_HANDLE in_hLib);
 void DUZUpdatePreFreePoolsList(DUZ_LIB_HANDLE in_hLib);
+
+// Fills the pools and the library's buffer counters of the record, and tells how many serial numbers were
+// given. Exact while no other thread gets or releases messages. Either out pointer may be null.
+void DuzBufGetCounters(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_STATS* io_pStats, std::uint32_t* out_pun32MsgSerial);
