@@ -10,6 +10,7 @@
 #include <memory>
 
 struct _DUZ_PEER_CONTEXT;
+struct DuzExclusiveFilter;
 
 constexpr std::uint32_t DUZ_FILTER_DEBUG_TAG = 0x48414441; // "HADA"
 
@@ -19,47 +20,62 @@ struct DuzFilterBatch {
     DuzFilterContext* pLast = nullptr;
 };
 
+// The fields are grouped by who writes them, so that senders and receivers rarely wait for each other's
+// cache lines.
 struct DuzFilterContext {
+    // --- what every dispatched message reads ---
     DuzFilterContext* pNext = nullptr; // on the active regular, active implicit or free implicit list
-    std::uint32_t un32DebugTag1 = 0;
-    std::uint32_t un32Number = 0;
-    bool fImplicit = false;
     std::atomic<bool> fActive = false;
-
-    // Guarded by the main lock, read by the statistics.
-    std::uint32_t fError = 0;
-    DUZ_RESULT ErrorResult = DUZ_RESULT_API_OK;
-
-    DuzFilterQueue Queue;
+    bool fImplicit = false;
     std::uint32_t un32QueueLimit = 0xFFFFFFFF;
-    std::uint32_t un32NbQueuedMax = 0;
+    // Negative criteria first, each kind in the order given.
+    std::uint32_t un32NbParams = 0;
+    std::uint32_t un32NbNegative = 0;
+    std::unique_ptr<_DUZ_FILTER_PARAMS[]> aParams;
+    std::uint32_t un32Number = 0;
+    _DUZ_FILTER_CALLBACK_PARAMS Callbacks{};
 
-    // Set while the queue may hold messages, and at a wake. Cleared under the main lock by a receiver that
-    // finds the whole queue empty.
+    // Awaited by blocked threads only; see DuzFilterWait().
     DUZ_EVENT hEvent = nullptr;
 
-    // A wake reaches every thread that is blocked at that moment; with none blocked it stays for the next
-    // call. Guarded by the main lock.
-    std::uint32_t un32NbBlocked = 0;      // threads that wait for the event
-    std::uint64_t un64WakeGeneration = 0; // one more for each wake
-    bool fWakePending = false;
-    DUZ_RESULT WakeResult = DUZ_RESULT_API_FILTER_AWAKENED;
-
-    // Threads inside a receive or wait call; whoever destroys the filter wakes them and waits for 0.
-    std::atomic<std::uint32_t> un32NbUsers = 0;
-    std::atomic<bool> fDying = false;
-
-    std::atomic<std::uint64_t> un64NbReceiveWithMsg = 0;
-    std::atomic<std::uint64_t> un64NbReceiveWithoutMsg = 0;
+    // Keys that the filter has claimed.
+    DuzExclusiveFilter* pFirstClaim = nullptr;
 
     // Where the application created it, for leak warnings.
     bool fStamped = false;
     const char* pszFile = "";
     std::uint32_t un32Line = 0;
+    std::uint32_t un32DebugTag1 = 0;
     std::uint32_t un32DebugTag2 = 0;
 
-    std::atomic<std::uint32_t> un32LastTick = 0; // library clock; 0 = none
     std::uint64_t un64LastCallbackMs = 0;
+
+    // --- written by whoever queues a message, under the main lock ---
+    alignas(64) std::uint32_t un32NbQueuedMax = 0;
+    // Guarded by the main lock, read by the statistics.
+    std::uint32_t fError = 0;
+    DUZ_RESULT ErrorResult = DUZ_RESULT_API_OK;
+    DuzFilterBatch* pBatch = nullptr; // the batch whose list the filter is on
+    DuzFilterContext* pNextInBatch = nullptr;
+
+    // A wake reaches every thread that is blocked at that moment; with none blocked it stays for the next
+    // call. Guarded by the main lock.
+    std::uint32_t un32NbBlocked = 0;      // threads that wait for the event
+    std::uint32_t un32NbWoken = 0;        // those of them that a wake has reached and that have not left yet
+    std::uint64_t un64WakeGeneration = 0; // one more for each wake
+    bool fWakePending = false;
+    DUZ_RESULT WakeResult = DUZ_RESULT_API_FILTER_AWAKENED;
+
+    DuzFilterQueue Queue;
+
+    // --- written by receivers ---
+    // Threads inside a receive or wait call (DuzFilterUser); whoever destroys the filter wakes them and waits
+    // for 0.
+    alignas(64) std::atomic<std::uint32_t> un32NbUsers = 0;
+    std::atomic<bool> fDying = false;
+    std::atomic<std::uint32_t> un32LastTick = 0; // library clock; 0 = none
+    std::atomic<std::uint64_t> un64NbReceiveWithMsg = 0;
+    std::atomic<std::uint64_t> un64NbReceiveWithoutMsg = 0;
 
     // The thread that receives here with a time-out: messages sent by this very thread with this filter
     // named for coalescing wait on the list until its next receive call. Only that thread touches the list,
@@ -67,21 +83,27 @@ struct DuzFilterContext {
     std::atomic<std::uint64_t> un64WaitingThread = 0; // 0 = none; see DuzThisThread()
     DUZ_MSG_HANDLE hPendingSendHead = nullptr;
     DUZ_MSG_HANDLE hPendingSendTail = nullptr;
+};
 
-    DuzFilterContext* pNextInBatch = nullptr;
-    bool fInBatch = false;
+// Held by a thread for the whole of a receive or wait call: the filter stays until it has left.
+class DuzFilterUser {
+  public:
+    explicit DuzFilterUser(DuzFilterContext* in_pFilter) : mpFilter(in_pFilter)
+    {
+        mpFilter->un32NbUsers.fetch_add(1);
+    }
+    ~DuzFilterUser() { mpFilter->un32NbUsers.fetch_sub(1); }
+    DuzFilterUser(const DuzFilterUser&) = delete;
+    DuzFilterUser& operator=(const DuzFilterUser&) = delete;
 
-    _DUZ_FILTER_CALLBACK_PARAMS Callbacks{};
-
-    // Negative criteria first, each kind in the order given.
-    std::uint32_t un32NbParams = 0;
-    std::uint32_t un32NbNegative = 0;
-    std::unique_ptr<_DUZ_FILTER_PARAMS[]> aParams;
+  private:
+    DuzFilterContext* mpFilter;
 };
 
 struct DuzFilterList {
     DuzFilterContext* pFirst = nullptr;
     DuzFilterContext* pLast = nullptr;
+    std::uint32_t un32LastLeakCheck = 0; // library clock
 };
 
 struct DuzFilterTable {
@@ -117,6 +139,14 @@ DUZ_RESULT DuzFilterImplicitAllocate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext** 
 DUZ_RESULT DuzFilterImplicitRelease(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
 void DuzHostAwakeImplictitFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer);
 
+// Blocks until the filter holds a message (DUZ_RESULT_API_OK), a wake (its result), the deadline on
+// DuzGetClock64() (DUZ_RESULT_API_TIMEOUT) or the end of the filter (DUZ_RESULT_API_INVALID_FIL_HANDLE). A
+// deadline that has passed, such as 0, only looks. Called with the main lock, which is given up while the
+// thread sleeps, and inside a DuzFilterUser. Another receiver may be faster with the message: whoever finds
+// none calls again.
+constexpr std::uint64_t DUZ_NO_DEADLINE = UINT64_MAX;
+DUZ_RESULT DuzFilterWait(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
+                         std::uint64_t in_un64DeadlineMs);
 // Wakes the threads blocked on the filter, or the next one that comes; they return in_Result.
 void DuzFilterWake(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DUZ_RESULT in_Result);
 

@@ -1,6 +1,6 @@
 #include "FilterQueue.h"
 
-#include "MsgBuffer.h"
+#include <utility>
 
 DuzFilterQueue::~DuzFilterQueue()
 {
@@ -8,15 +8,16 @@ DuzFilterQueue::~DuzFilterQueue()
         DUZ_CRITICAL_SECTION_DESTROY(mhReadLock);
 }
 
-void DuzFilterQueue::Append(DUZ_MSG_HANDLE in_hMsg)
+void DuzFilterQueue::MoveIncoming()
 {
-    DuzBufHeaderOf(in_hMsg)->hNext = nullptr;
-    if (mIncoming.hTail)
-        DuzBufHeaderOf(mIncoming.hTail)->hNext = in_hMsg;
+    if (!mIncoming.hHead)
+        return;
+    if (mOutgoing.hTail)
+        DuzBufHeaderOf(mOutgoing.hTail)->hNext = mIncoming.hHead;
     else
-        mIncoming.hHead = in_hMsg;
-    mIncoming.hTail = in_hMsg;
-    mun64Appended.store(mun64Appended.load(std::memory_order_relaxed) + 1, std::memory_order_release);
+        mOutgoing.hHead = mIncoming.hHead;
+    mOutgoing.hTail = mIncoming.hTail;
+    mIncoming = {};
 }
 
 std::uint32_t DuzFilterQueue::TakeFromOutgoing(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
@@ -24,15 +25,13 @@ std::uint32_t DuzFilterQueue::TakeFromOutgoing(std::uint32_t in_un32Max, DUZ_MSG
     std::uint32_t un32Nb = 0;
     while (un32Nb < in_un32Max && mOutgoing.hHead) {
         const DUZ_MSG_HANDLE hMsg = mOutgoing.hHead;
-        DuzBufHeader* pHeader = DuzBufHeaderOf(hMsg);
-        mOutgoing.hHead = pHeader->hNext;
-        pHeader->hNext = nullptr;
+        mOutgoing.hHead = std::exchange(DuzBufHeaderOf(hMsg)->hNext, nullptr);
         out_ahMsg[un32Nb++] = hMsg;
     }
     if (!mOutgoing.hHead)
         mOutgoing.hTail = nullptr;
     if (un32Nb > 0)
-        mun64Taken.store(mun64Taken.load(std::memory_order_relaxed) + un32Nb, std::memory_order_release);
+        CountTaken(un32Nb);
     return un32Nb;
 }
 
@@ -45,13 +44,33 @@ std::uint32_t DuzFilterQueue::TakeOutgoing(std::uint32_t in_un32Max, DUZ_MSG_HAN
 std::uint32_t DuzFilterQueue::TakeLocked(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
 {
     DuzSectionGuard guard(mhReadLock);
-    if (mIncoming.hHead) {
-        if (mOutgoing.hTail)
-            DuzBufHeaderOf(mOutgoing.hTail)->hNext = mIncoming.hHead;
-        else
-            mOutgoing.hHead = mIncoming.hHead;
-        mOutgoing.hTail = mIncoming.hTail;
-        mIncoming = {};
-    }
+    MoveIncoming();
     return TakeFromOutgoing(in_un32Max, out_ahMsg);
+}
+
+DUZ_MSG_HANDLE DuzFilterQueue::Remove(DUZ_ADAPTER_HANDLE in_hAdapter)
+{
+    DuzSectionGuard guard(mhReadLock);
+    MoveIncoming();
+
+    DUZ_MSG_HANDLE hRemoved = nullptr;
+    DUZ_MSG_HANDLE* phRemovedEnd = &hRemoved;
+    DUZ_MSG_HANDLE* phKeptEnd = &mOutgoing.hHead;
+    std::uint32_t un32Nb = 0;
+    mOutgoing.hTail = nullptr;
+    for (DUZ_MSG_HANDLE hMsg = mOutgoing.hHead; hMsg; hMsg = DuzBufHeaderOf(hMsg)->hNext) {
+        if (in_hAdapter == 0 || hMsg->hAdapter == in_hAdapter) {
+            *phRemovedEnd = hMsg;
+            phRemovedEnd = &DuzBufHeaderOf(hMsg)->hNext;
+            ++un32Nb;
+        } else {
+            *phKeptEnd = hMsg;
+            phKeptEnd = &DuzBufHeaderOf(hMsg)->hNext;
+            mOutgoing.hTail = hMsg;
+        }
+    }
+    *phRemovedEnd = nullptr;
+    *phKeptEnd = nullptr;
+    CountTaken(un32Nb);
+    return hRemoved;
 }

@@ -15,7 +15,7 @@
 #include "hostlib/DuzLib.h"
 
 // What the statistics print. Written under the main lock, or by one thread at a time otherwise.
-struct DuzCounters {
+struct alignas(64) DuzCounters {
     std::uint64_t un64RxMsg = 0;
     std::uint64_t un64RxMsgRedundant = 0;
     std::uint64_t un64RxMsgQueued = 0;
@@ -39,7 +39,8 @@ struct DuzCounters {
     std::uint32_t un32AdapterAdd = 0;
     std::uint32_t un32AdapterHaAdd = 0;
     std::uint32_t un32AdapterRemoved = 0;
-    std::atomic<std::uint32_t> un32NotificationsTaken = 0; // numbers the events in delivery order
+    // Numbers the events in delivery order. Apart from the others because receivers write it.
+    alignas(64) std::atomic<std::uint32_t> un32NotificationsTaken = 0;
 };
 
 // Refreshed by the library's threads, so that hot paths read a variable instead of the clock.
