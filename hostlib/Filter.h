@@ -12,6 +12,7 @@
 struct _DUZ_PEER_CONTEXT;
 struct DuzExclusiveFilter;
 
+constexpr std::uint32_t DUZ_NO_QUEUE_LIMIT = 0xFFFFFFFF;
 constexpr std::uint32_t DUZ_FILTER_DEBUG_TAG = 0x48414441; // "HADA"
 
 // Filters that got messages from a batch and shall be signalled once at its end.
@@ -27,7 +28,7 @@ struct DuzFilterContext {
     DuzFilterContext* pNext = nullptr; // on the active regular, active implicit or free implicit list
     std::atomic<bool> fActive = false;
     bool fImplicit = false;
-    std::uint32_t un32QueueLimit = 0xFFFFFFFF;
+    std::uint32_t un32QueueLimit = DUZ_NO_QUEUE_LIMIT;
     // Negative criteria first, each kind in the order given.
     std::uint32_t un32NbParams = 0;
     std::uint32_t un32NbNegative = 0;
@@ -149,6 +150,9 @@ DUZ_RESULT DuzFilterWait(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
                          std::uint64_t in_un64DeadlineMs);
 // Wakes the threads blocked on the filter, or the next one that comes; they return in_Result.
 void DuzFilterWake(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DUZ_RESULT in_Result);
+// For a filter that goes: wakes its threads, lets nobody wait any more, and gives the main lock up until they
+// have left.
+void DuzFilterExpelUsers(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
 
 // Offers a message to one filter (in_pSingle) or to a list; io_phMsg becomes null when a filter took it.
 void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer,
@@ -158,7 +162,7 @@ void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, Duz
                         DUZ_MSG_HANDLE* io_phMsg, DuzFilterBatch* io_pBatch);
 // Signals every filter of the batch once.
 void DuzFilterBatchSignal(DUZ_LIB_HANDLE in_hLib, DuzFilterBatch& io_Batch);
-// Accounting for a message that has left a queue. May run without the main lock: it takes it itself where
-// the message came from a peer or an application's callback wants to know.
+// Accounting for a message that has left a queue. May run without the main lock: it takes it itself for a
+// message that came from a peer.
 void DuzFilterUpdateMsgPopStats(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DUZ_MSG_HANDLE in_hMsg,
                                 bool in_fNotify);
