@@ -184,11 +184,15 @@ void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, Duz
 
     if (queue.IsEmpty())
         in_pFilter->un32LastTick.store(Tick(in_hLib), std::memory_order_relaxed);
-    DuzBufHeaderOf(hMsg)->hCountedPeer = in_pPeer ? in_pPeer->hPeer : 0;
+    // From here on the size says whether a peer's count includes the message. An application may have received
+    // it once and sent it on to this host.
+    std::uint32_t& un32ReceivedSize = DuzBufHeaderOf(hMsg)->un32ReceivedSize;
+    if (!in_pPeer)
+        un32ReceivedSize = 0;
+    else if (un32ReceivedSize != 0)
+        CountAsPending(in_hLib, *in_pPeer);
     queue.Append(hMsg);
     queue.RaiseMaximum(in_pFilter->un32NbQueuedMax);
-    if (in_pPeer)
-        CountAsPending(in_hLib, *in_pPeer);
     ++in_hLib->Counters.un64RxMsgQueued;
 
     if (in_pFilter->Callbacks.pFctFilterMsgQueued) {
@@ -217,11 +221,10 @@ void DuzFilterUpdateMsgPopStats(DUZ_LIB_HANDLE in_hLib, DuzFilterContext*, DUZ_M
     if (in_hMsg->MsgType == DUZ_MSG_TYPE_NOTIFICATION)
         in_hMsg->un32SerialNumber = ++in_hLib->Counters.un32NotificationsTaken;
 
-    const DUZ_ADAPTER_HANDLE hPeer = std::exchange(DuzBufHeaderOf(in_hMsg)->hCountedPeer, 0);
-    if (hPeer == 0)
+    if (DuzBufHeaderOf(in_hMsg)->un32ReceivedSize == 0)
         return;
     DuzMainGuard guard(in_hLib);
-    _DUZ_PEER_CONTEXT* const pPeer = DuzHostAdapterOrHostByHandle(in_hLib, hPeer);
+    _DUZ_PEER_CONTEXT* const pPeer = DuzHostAdapterOrHostByHandle(in_hLib, in_hMsg->hAdapter);
     if (!pPeer)
         return;
     CountAsTaken(in_hLib, *pPeer);

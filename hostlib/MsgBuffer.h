@@ -26,7 +26,7 @@ struct alignas(16) DuzBufHeader {
     std::uint32_t un32ListGeneration; // which list of pools un32PoolIndex refers to
     DUZ_MSG_HANDLE hNext;             // in whatever queue the message waits
     std::uint32_t un32ReceivedSize;   // bytes that really came from the network, 0 for a message made here
-    DUZ_ADAPTER_HANDLE hCountedPeer;  // whose count of waiting messages includes this one, or 0
+    std::uint32_t un32Reserved;
 };
 
 inline DuzBufHeader* DuzBufHeaderOf(DUZ_MSG_HANDLE in_hMsg)
