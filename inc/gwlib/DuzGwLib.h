@@ -77,6 +77,8 @@ struct _DUZ_GW_CALLBACKS {
     // May be null. Levels run from 1, the most detailed, to 9.
     void (*pFctTraceLog)(void* in_pContext, std::uint32_t in_un32Level, const char* in_pszFormat, ...)
         __attribute__((format(printf, 3, 4)));
+    // May be null. The peer's queue was full and has room again. Comes from the receive thread.
+    void (*pFctTxReady)(void* in_pContext, DUZ_GW_PEER_HANDLE in_hPeer);
 };
 
 struct _DUZ_GW_LIB_PARAMS {
