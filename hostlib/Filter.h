@@ -78,12 +78,10 @@ struct DuzFilterContext {
     std::atomic<std::uint64_t> un64NbReceiveWithMsg = 0;
     std::atomic<std::uint64_t> un64NbReceiveWithoutMsg = 0;
 
-    // The thread that receives here with a time-out: messages sent by this very thread with this filter
-    // named for coalescing wait on the list until its next receive call. Only that thread touches the list,
-    // except when the filter is destroyed.
+    // The thread that last received here with a time-out. Messages that this very thread sends with the
+    // filter named for coalescing wait here, the newest first, until the next receive call on the filter.
     std::atomic<std::uint64_t> un64WaitingThread = 0; // 0 = none; see DuzThisThread()
-    DUZ_MSG_HANDLE hPendingSendHead = nullptr;
-    DUZ_MSG_HANDLE hPendingSendTail = nullptr;
+    std::atomic<DUZ_MSG_HANDLE> hPendingSend = nullptr;
 };
 
 // Held by a thread for the whole of a receive or wait call: the filter stays until it has left.

@@ -1,9 +1,12 @@
 // The way of a message out: to this host's own filters, to every other host application, or into a peer's
-// send FIFO. All under the main lock; every call consumes its message, also when it fails.
+// send FIFO.
+//
+// First a message is claimed, then checked and trimmed, then routed. Only the last step needs the main lock.
+// Every call consumes its message, also when it fails.
 #pragma once
 
 #include "hostlib/DuzMsgHeader.h"
-#include "utillib/DuzResult.h"
+#include "utillib/DuzPlatform.h"
 
 struct _DUZ_PEER_CONTEXT;
 struct DuzFilterContext;
@@ -12,6 +15,7 @@ constexpr std::uint32_t DUZ_MAX_MSG_SIZE = 0xA00000;        // within this host
 constexpr std::uint32_t DUZ_MAX_REMOTE_MSG_SIZE = 0x3FFFFF; // a host application closes the connection above
 constexpr std::uint32_t DUZ_MAX_ADAPTER_MSG_SIZE = 64000;
 
+// --- under the main lock ---
 DUZ_RESULT DuzMsgSend(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg, bool in_fKick);
 DUZ_RESULT DuzMsgSendTo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DUZ_MSG_HANDLE in_hMsg,
                         bool in_fKick);
@@ -21,10 +25,23 @@ DUZ_RESULT DuzMsgSendMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbMsg
 void DuzKickMsgSendToGwLib(DUZ_LIB_HANDLE in_hLib, bool in_fAll);
 DUZ_RESULT DuzMsgSentWait(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32TimeoutMs);
 void DuzMsgSentWaitWake(DUZ_LIB_HANDLE in_hLib);
-// Sends what a thread has put off until its next receive call on this filter.
+// Sends what threads have put off until the next receive call on this filter.
 void DuzFilterSendPending(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
+// For the close, once the closing flag is set: whoever waits for room in a send FIFO or for the network to
+// drain gives up, and has left when this returns. Gives the main lock up meanwhile.
+void DuzMsgSendUninit(DUZ_LIB_HANDLE in_hLib);
 
+// --- with or without the main lock ---
+// Checks a claimed message and cuts it to the payload in use. A message that is refused is freed.
+DUZ_RESULT DuzMsgPrepare(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
+// Delivers a prepared message; under the main lock.
+DUZ_RESULT DuzMsgRoute(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg, bool in_fKick);
+// The payload's first words as level-1 traces, and the end of the line.
+void DuzMsgTracePayload(DUZ_LIB_HANDLE in_hLib, const _DUZ_MSG_HEADER& in_Msg);
+
+// Guarded by the main lock.
 struct DuzSendState {
-    DuzEvent* hWaitSentMsgEvent = nullptr;
+    DUZ_EVENT hWaitSentMsgEvent = nullptr; // exists while somebody waits
     std::uint32_t un32WaitSentMsgEventUseCount = 0;
+    std::uint32_t un32NbBlockedSenders = 0; // they wait for room in a send FIFO
 };
