@@ -1,0 +1,115 @@
+#include "MsgReceive.h"
+
+#include "Deadline.h"
+#include "LibContext.h"
+#include "MsgBuffer.h"
+
+#include <utility>
+
+namespace {
+
+bool IsActive(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext& in_Filter, const char* in_pszCall)
+{
+    if (in_Filter.fActive && !in_Filter.fDying)
+        return true;
+    (void)DuzLogFailure(in_hLib, in_pszCall, DUZ_RESULT_API_INVALID_FIL_HANDLE);
+    return false;
+}
+
+// Whoever receives here is where put-off messages wait for.
+void SendPutOffMsgs(DUZ_LIB_HANDLE in_hLib, DuzFilterContext& io_Filter, std::uint32_t in_un32TimeoutMs)
+{
+    if (in_un32TimeoutMs != 0 && !io_Filter.fImplicit) {
+        const std::uint64_t un64Thread = DuzThisThread();
+        if (io_Filter.un64WaitingThread.load(std::memory_order_relaxed) != un64Thread)
+            io_Filter.un64WaitingThread = un64Thread;
+    }
+    if (io_Filter.hPendingSend) {
+        DuzMainGuard guard(in_hLib);
+        DuzFilterSendPending(in_hLib, &io_Filter);
+    }
+}
+
+} // namespace
+
+DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbMsgToSend,
+                                     DUZ_MSG_HANDLE* io_ahMsgToSend, DuzFilterContext* in_pFilter,
+                                     std::uint32_t in_un32TimeoutMs, std::uint32_t* io_pun32NbMsg,
+                                     DUZ_MSG_HANDLE* out_ahMsg)
+{
+    const DuzFilterUser user(in_pFilter);
+    DuzFilterContext& Filter = *in_pFilter;
+    const std::uint32_t un32Capacity = *io_pun32NbMsg;
+    *io_pun32NbMsg = 0;
+
+    if (!IsActive(in_hLib, Filter, "DuzMsgReceive")) {
+        for (std::uint32_t i = 0; i < in_un32NbMsgToSend; ++i)
+            if (DUZ_MSG_HANDLE hMsg = std::exchange(io_ahMsgToSend[i], nullptr))
+                (void)DuzBufFree(in_hLib, hMsg);
+        return DUZ_RESULT_API_INVALID_FIL_HANDLE;
+    }
+    if (in_un32NbMsgToSend > 0) {
+        DuzMainGuard guard(in_hLib);
+        (void)DuzMsgSendMultiple(in_hLib, in_un32NbMsgToSend, io_ahMsgToSend, true);
+    }
+    SendPutOffMsgs(in_hLib, Filter, in_un32TimeoutMs);
+    if (un32Capacity == 0)
+        return DuzMsgWait(in_hLib, in_pFilter, in_un32TimeoutMs, nullptr);
+
+    DUZ_RESULT result = DUZ_RESULT_API_OK;
+    std::uint32_t un32Nb = Filter.Queue.TakeOutgoing(un32Capacity, out_ahMsg);
+    if (un32Nb == 0) {
+        const std::uint64_t un64Deadline = DuzDeadlineIn(in_un32TimeoutMs);
+        DuzMainGuard guard(in_hLib);
+        // Another reader may be faster with the message: then this one waits on to the same deadline.
+        while (un32Nb == 0 && !DuzFailed(result)) {
+            result = DuzFilterWait(in_hLib, in_pFilter, un64Deadline);
+            if (!DuzFailed(result))
+                un32Nb = Filter.Queue.TakeLocked(un32Capacity, out_ahMsg);
+        }
+    }
+
+    const auto un32Now = static_cast<std::uint32_t>(in_hLib->Clock.un64NowMs.load(std::memory_order_relaxed));
+    if (Filter.un32LastTick.load(std::memory_order_relaxed) != un32Now)
+        Filter.un32LastTick.store(un32Now, std::memory_order_relaxed);
+    for (std::uint32_t i = 0; i < un32Nb; ++i) {
+        DuzBufMarkReceived(out_ahMsg[i]);
+        DuzFilterUpdateMsgPopStats(in_hLib, in_pFilter, out_ahMsg[i], true);
+    }
+    auto& Counter = un32Nb > 0 ? Filter.un64NbReceiveWithMsg : Filter.un64NbReceiveWithoutMsg;
+    Counter.fetch_add(1, std::memory_order_relaxed);
+    *io_pun32NbMsg = un32Nb;
+    return result;
+}
+
+DUZ_RESULT DuzMsgWait(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, std::uint32_t in_un32TimeoutMs,
+                      std::uint32_t* out_pun32NbMsg)
+{
+    const DuzFilterUser user(in_pFilter);
+    if (out_pun32NbMsg)
+        *out_pun32NbMsg = 0;
+    if (!IsActive(in_hLib, *in_pFilter, "DuzMsgWait"))
+        return DUZ_RESULT_API_INVALID_FIL_HANDLE;
+    SendPutOffMsgs(in_hLib, *in_pFilter, in_un32TimeoutMs);
+    const std::uint64_t un64Deadline = DuzDeadlineIn(in_un32TimeoutMs);
+    DuzMainGuard guard(in_hLib);
+    for (;;) {
+        const DUZ_RESULT result = DuzFilterWait(in_hLib, in_pFilter, un64Deadline);
+        const std::uint32_t un32Nb = DuzFailed(result) ? 0 : in_pFilter->Queue.Count();
+        if (DuzFailed(result) || un32Nb > 0) {
+            if (out_pun32NbMsg)
+                *out_pun32NbMsg = un32Nb;
+            return result;
+        }
+    }
+}
+
+DUZ_RESULT DuzMsgFlush(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, std::uint32_t* out_pun32NbMsg)
+{
+    if (!IsActive(in_hLib, *in_pFilter, "DuzMsgFlush"))
+        return DUZ_RESULT_API_INVALID_FIL_HANDLE;
+    const DUZ_RESULT result = DuzFilterFlush(in_hLib, in_pFilter, out_pun32NbMsg, 0);
+    if (DuzFailed(result))
+        return DuzLogFailure(in_hLib, "DuzMsgFlush", "Msg flush failed", result);
+    return result;
+}
