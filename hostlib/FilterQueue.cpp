@@ -48,6 +48,19 @@ std::uint32_t DuzFilterQueue::TakeLocked(std::uint32_t in_un32Max, DUZ_MSG_HANDL
     return TakeFromOutgoing(in_un32Max, out_ahMsg);
 }
 
+void DuzFilterQueue::PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages)
+{
+    DuzSectionGuard guard(mhReadLock);
+    for (std::size_t i = in_Messages.size(); i-- > 0;) {
+        DuzBufHeaderOf(in_Messages[i])->hNext = mOutgoing.hHead;
+        if (!mOutgoing.hHead)
+            mOutgoing.hTail = in_Messages[i];
+        mOutgoing.hHead = in_Messages[i];
+    }
+    mun64Taken.store(mun64Taken.load(std::memory_order_relaxed) - in_Messages.size(),
+                     std::memory_order_release);
+}
+
 DUZ_MSG_HANDLE DuzFilterQueue::Remove(DUZ_ADAPTER_HANDLE in_hAdapter)
 {
     DuzSectionGuard guard(mhReadLock);

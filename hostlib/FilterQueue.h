@@ -23,6 +23,8 @@ class DuzFilterQueue {
     void Append(DUZ_MSG_HANDLE in_hMsg);
     // Up to in_un32Max messages from the head. For whoever already holds the main lock.
     std::uint32_t TakeLocked(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg);
+    // Gives back what was taken last, in the same order.
+    void PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages);
     // Takes out every message of a peer, or every one for 0. They come as a chain through hNext.
     DUZ_MSG_HANDLE Remove(DUZ_ADAPTER_HANDLE in_hAdapter);
     // From the head, with the queue's lock held: the visitor must not call into the application.

@@ -8,10 +8,13 @@
 
 constexpr std::uint32_t DUZ_MAX_POSTING_BATCHES = 8;
 
+// What one filter gets in one pass, and what its callback wants sent afterwards.
 struct DuzPostingBatch {
-    DuzFilterContext* pFilter = nullptr;
-    std::uint32_t un32NbMsg = 0;
+    DuzFilterContext* pFilter = nullptr; // null: destroyed during the pass
+    std::uint32_t un32NbMsg = 0;         // 0: the callback's timer has run out
     std::uint32_t un32NbReplies = 0;
+    const char* pszFile = ""; // where the filter was created
+    std::uint32_t un32Line = 0;
     std::array<DUZ_MSG_HANDLE, DUZ_MAX_MSG_PER_RECEIVE_LOOP> ahMsg{};
 };
 
@@ -20,11 +23,19 @@ struct DuzPostingThread {
     std::atomic<std::uint64_t> un64ThreadId = 0; // as DuzThisThread() gives it
     DUZ_EVENT hWakeEvent = nullptr;
     bool fRunning = false;
-    bool fFinished = false;
-    bool fPosting = false; // callbacks run, without the main lock
-    DUZ_EVENT hDoneEvent = nullptr;
-    std::uint32_t un32EventDoneNbWaiting = 0;
     std::uint32_t un32DelayMs = DUZ_INFINITE;
+    std::uint64_t un64LastFullKickMs = 0;
+    std::uint64_t un64LastSortMs = 0;
+
+    // From the collection of a pass to its last callback.
+    bool fPosting = false;
+    DUZ_EVENT hDoneEvent = nullptr;
+    // Threads that wait for the end of the pass. The next one doesn't begin before they have had the lock.
+    std::uint32_t un32EventDoneNbWaiting = 0;
+
+    bool fSendingReplies = false;
+    std::uint32_t un32FirstNumber = 0; // the filter at which the next pass starts
+    std::uint32_t un32NextBatch = 0;   // of those collected, the first that wasn't handed over yet
     std::uint32_t un32NbBatches = 0;
     std::array<DuzPostingBatch, DUZ_MAX_POSTING_BATCHES> aBatches;
 };
