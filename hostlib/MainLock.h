@@ -14,9 +14,22 @@
 constexpr std::uint32_t DUZ_MAX_DEFERRED_EVENTS = 128;
 constexpr std::uint32_t DUZ_MAX_MESSAGES_TO_RELEASE = 2048;
 
+struct DuzBufHeader;
+
+// Tells where the block belongs, so that it can go there without being read: it lies in the releasing
+// processor's cache.
+struct DuzReleasedMessage {
+    DuzBufHeader* pBlock;
+    std::uint32_t un32PoolIndex;
+    std::uint32_t un32ListGeneration;
+};
+
 struct DuzMainLock {
     DUZ_CRITICAL_SECTION hCriticalSection = nullptr;
     std::uint32_t un32Depth = 0; // guarded by hCriticalSection
+    // The thread that holds the lock, known by the address of a variable of its own. So a thread can tell
+    // whether it is the one, and entering again costs no more than that.
+    std::atomic<const void*> pOwner = nullptr;
 
     // Held by the leaver from before it gives up the main lock until every event is set, so that an event
     // in a slot can't be destroyed under it. Taken after the main lock.
@@ -26,7 +39,7 @@ struct DuzMainLock {
 
     DUZ_CRITICAL_SECTION hMessagesToReleaseCriticalSection = nullptr;
     std::atomic<std::uint32_t> un32NbMessagesToRelease = 0;
-    std::array<DUZ_MSG_HANDLE, DUZ_MAX_MESSAGES_TO_RELEASE> ahMessagesToRelease{};
+    std::array<DuzReleasedMessage, DUZ_MAX_MESSAGES_TO_RELEASE> aMessagesToRelease{};
 };
 
 void DUZ_HOSTLIB_CRITICAL_SECTION_ENTER(DUZ_LIB_HANDLE in_hLib);

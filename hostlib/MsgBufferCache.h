@@ -1,0 +1,115 @@
+// Taking and giving back blocks: the quick way through the calling thread's cache, and the way to the pools,
+// the heap and the queue of releases behind it.
+#pragma once
+
+#include "LibContext.h"
+#include "MsgBuffer.h"
+
+// Configured block sizes count a buffer header of 16 bytes.
+constexpr std::uint32_t DUZ_BUF_COUNTED_HEADER_SIZE = 16;
+constexpr std::uint32_t DUZ_MIN_MSG_SIZE = 96;
+
+constexpr std::uint64_t DuzBufBlockSize(std::uint32_t un32RequestedSize)
+{
+    return (std::uint64_t{un32RequestedSize} + DUZ_BUF_COUNTED_HEADER_SIZE + 7) & ~std::uint64_t{7};
+}
+
+// Where a cache that is full puts its surplus.
+enum class DuzBufSurplus {
+    ToPool,
+    ToReleaseQueue, // for the next thread that leaves the main lock: mostly a sender, who needs blocks
+};
+
+namespace duzbuf {
+
+// One for each thread, which serves the library that the thread has called last.
+extern constinit thread_local DuzBufCache tCache;
+// Moves it to another library, or to the library's new list of pools.
+void SwitchCache(DUZ_LIB_HANDLE in_hLib);
+void Spill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32Class,
+           DuzBufSurplus in_Surplus);
+// A block of the heap or of an earlier list of pools.
+void GiveBackOther(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, DuzBufHeader* in_pBlock,
+                   DuzBufSurplus in_Surplus);
+// Returns the first of a new range.
+std::uint32_t RefillSerials(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache);
+
+inline std::uint32_t ClassOf(const DuzBufCache& in_Cache, std::uint64_t in_un64BlockSize)
+{
+    for (std::uint32_t i = 0; i < in_Cache.un32NbPools; ++i) {
+        if (in_Cache.aun32BufSize[i] >= in_un64BlockSize)
+            return i;
+    }
+    return DUZ_BUF_HEAP_CLASS;
+}
+
+inline void Push(DuzBufCache::Class& io_Class, DuzBufHeader* in_pBlock)
+{
+    const std::uint32_t un32Nb = io_Class.un32Nb.load(std::memory_order_relaxed);
+    io_Class.apBlocks[un32Nb] = in_pBlock;
+    io_Class.un32Nb.store(un32Nb + 1, std::memory_order_relaxed);
+}
+
+} // namespace duzbuf
+
+// Whether the thread's cache serves this library and its current pools.
+inline bool DuzBufCacheFits(DUZ_LIB_HANDLE in_hLib)
+{
+    return duzbuf::tCache.un32Generation == in_hLib->Buffers.un32Generation.load(std::memory_order_relaxed);
+}
+
+// What the calling thread keeps of the library's blocks.
+inline DuzBufCache& DuzBufCacheOf(DUZ_LIB_HANDLE in_hLib)
+{
+    if (!DuzBufCacheFits(in_hLib)) [[unlikely]]
+        duzbuf::SwitchCache(in_hLib);
+    return duzbuf::tCache;
+}
+
+// A block that the thread already holds, or null.
+inline DuzBufHeader* DuzBufTakeCached(DuzBufCache& io_Cache, std::uint32_t in_un32Class,
+                                      std::uint32_t in_un32Size)
+{
+    DuzBufCache::Class& Class = io_Cache.aClasses[in_un32Class];
+    const std::uint32_t un32Nb = Class.un32Nb.load(std::memory_order_relaxed);
+    if (in_un32Class == DUZ_BUF_HEAP_CLASS || un32Nb == 0) [[unlikely]]
+        return nullptr;
+    Class.un32Nb.store(un32Nb - 1, std::memory_order_relaxed);
+    Class.Counters.Hit.Add(1);
+    DuzBufHeader* const pBlock = Class.apBlocks[un32Nb - 1];
+    pBlock->un32RequestedSize = in_un32Size;
+    pBlock->un32ReceivedSize = 0;
+    pBlock->State.store(DuzBufState::Owned, std::memory_order_relaxed);
+    return pBlock;
+}
+
+// A block from wherever one can be had.
+DuzBufHeader* DuzBufTake(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32Size,
+                         bool in_fExactPool);
+
+// The caller has brought the state to Freed, so that the block is its alone.
+[[gnu::always_inline]] inline void DuzBufGiveBack(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache,
+                                                  DuzBufHeader* in_pBlock, DuzBufSurplus in_Surplus)
+{
+    if (in_pBlock->un32ListGeneration != io_Cache.un32Generation) [[unlikely]] {
+        duzbuf::GiveBackOther(in_hLib, io_Cache, in_pBlock, in_Surplus);
+        return;
+    }
+    DuzBufCache::Class& Class = io_Cache.aClasses[in_pBlock->un32PoolIndex];
+    Class.Counters.HitRelease.Add(1);
+    duzbuf::Push(Class, in_pBlock);
+    if (Class.un32Nb.load(std::memory_order_relaxed) > Class.un32Limit) [[unlikely]]
+        duzbuf::Spill(in_hLib, io_Cache, in_pBlock->un32PoolIndex, in_Surplus);
+}
+
+inline std::uint32_t DuzNextSerial(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
+{
+    std::uint32_t un32Serial = io_Cache.un32NextSerial.load(std::memory_order_relaxed);
+    if (un32Serial == io_Cache.un32EndSerial.load(std::memory_order_relaxed)) [[unlikely]]
+        un32Serial = duzbuf::RefillSerials(in_hLib, io_Cache);
+    io_Cache.un32NextSerial.store(un32Serial + 1, std::memory_order_relaxed);
+    return un32Serial;
+}
+
+// Frees what applications have released; called by whoever leaves the main lock.
+void DuzFreeReleasedMessages(DUZ_LIB_HANDLE in_hLib);
