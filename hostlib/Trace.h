@@ -24,3 +24,7 @@ DUZ_RESULT DuzLogFailure(DUZ_LIB_HANDLE in_hLib, const char* in_pszCall, DUZ_RES
 
 // Whether traces of this level go anywhere: asked before costly lines are put together.
 bool DuzTracesLevel(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32Level);
+
+// Returns the characters stored, at most size - 1: successive calls can append to one buffer.
+std::uint32_t duz_snprintf(char* out_pszBuffer, std::uint32_t in_un32Size, const char* in_pszFormat, ...)
+    __attribute__((format(printf, 3, 4)));
