@@ -21,8 +21,7 @@ std::uint64_t MakeHostId(DUZ_LIB_HANDLE hLib)
 {
     std::uint32_t un32Address = DuzFirstLocalAddress();
     if (un32Address == 0) {
-        DUZ_LOG_ERR(hLib,
-                    "DuzGatewayLibInit: Failed to get local IP, can't generate unique host id!!!\n");
+        DUZ_LOG_ERR(hLib, "DuzGatewayLibInit: Failed to get local IP, can't generate unique host id!!!\n");
         un32Address = DUZ_RAND();
     }
     return (std::uint64_t{un32Address} << 32) | static_cast<std::uint32_t>(getpid());

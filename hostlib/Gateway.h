@@ -4,7 +4,16 @@
 
 #include "hostlib/DuzLibParams.h"
 
+#include <memory>
+
+struct _DUZ_PEER_CONTEXT;
+
 enum class DuzGatewayKind { Adapters, Hosts };
+
+struct DuzExtraGateways {
+    std::unique_ptr<_DUZ_EXTRA_GW_ADDR[]> aEntries;
+    std::uint32_t un32Count = 0;
+};
 
 struct DuzNetwork {
     std::uint64_t un64HostId = 0; // address, process id
@@ -15,7 +24,18 @@ struct DuzNetwork {
     std::uint16_t un16Port = 0;
     bool fAdaptersCreated = false;
     bool fHostsCreated = false;
+    DuzExtraGateways ExtraGateways;      // the library's parameters point to them
+    DuzExtraGateways EnvironmentDefault; // what the environment names, for applications that name none
 };
+
+// Makes a copy of the entries the library's own. The given ones may be the library's present ones.
+DUZ_RESULT DuzExtraGatewaysReplace(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32Count,
+                                   const _DUZ_EXTRA_GW_ADDR* in_paEntries);
+// At open: an entry without a port gets the library's, and one with another port is disabled if the
+// parameters say so.
+void DuzExtraGatewaysCompletePorts(DUZ_LIB_HANDLE in_hLib);
+// The address of the first interface that isn't the loopback, its first byte uppermost; 0 if there is none.
+std::uint32_t DuzFirstLocalAddress();
 
 // Before the instances are made: chooses local addresses, completes port and extra gateways.
 DUZ_RESULT DuzIpAddressesPrepare(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* io_pParams);
@@ -29,6 +49,11 @@ void DuzGatewayLibUninit(DUZ_LIB_HANDLE in_hLib);
 DUZ_RESULT DuzGatewayEnable(DUZ_LIB_HANDLE in_hLib, DuzGatewayKind in_Kind, bool in_fEnable);
 // Passes the library's current parameters on to an instance that exists.
 DUZ_RESULT DuzGatewaySetParam(DUZ_LIB_HANDLE in_hLib, DuzGatewayKind in_Kind);
+// What the peer's instance uses for this peer; without the flow-control mode.
+DUZ_RESULT DuzGatewayGetPeerRedundancy(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT* in_pPeer,
+                                       _DUZ_NETWORK_REDUNDANCY_PARAMETERS* out_pParams);
+DUZ_RESULT DuzGatewaySetPeerRedundancy(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT* in_pPeer,
+                                       const _DUZ_NETWORK_REDUNDANCY_PARAMETERS* in_pParams);
 // An immediate search for peers; without the main lock.
 void DuzGatewayDiscoverNow(DUZ_LIB_HANDLE in_hLib);
 void DuzGatewayPoll(DUZ_LIB_HANDLE in_hLib);

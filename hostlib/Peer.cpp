@@ -6,6 +6,8 @@
 #include "utillib/DuzText.h"
 
 #include <cstring>
+#include <new>
+#include <utility>
 
 namespace {
 

@@ -30,6 +30,15 @@ struct _DUZ_PEER_CONTEXT {
     _DUZ_HOST_INFO HostInfo{};
     std::uint32_t un32Format = 0; // the peer's message format word; 0 for an adapter
 
+    // --- network paths ---
+    bool fGw0Up = false;
+    bool fGw1Up = false;
+    bool fBothGatewaysEnabled = false;
+    std::uint32_t un32PollDelayMs = 0;
+    std::uint32_t un32AdapterDownDelayMs = 0;
+    std::uint32_t un32FlowControlConfigured = 0;
+    std::uint32_t un32FlowControlEffective = 0;
+
     // --- sending ---
     DuzSendFifo SendFifo;
     bool fFlowControlled = false;
@@ -73,6 +82,16 @@ struct DuzPeerTable {
 
 DUZ_RESULT DuzHostAdapterInit(DUZ_LIB_HANDLE in_hLib);
 void DuzHostAdapterUninit(DUZ_LIB_HANDLE in_hLib);
+
+// A new peer that nobody has announced yet, or null when the table is full or has the handle.
+_DUZ_PEER_CONTEXT* DuzPeerCreate(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer, const char* in_pszName);
+void DuzPeerDestroy(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer);
+// Frees what waits to be sent to the peer.
+void DuzHostFreeAdapterSendFifo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer);
+// Takes the configured flow-control level; 0 leaves the effective one.
+void DuzPeerSetFlowControl(_DUZ_PEER_CONTEXT& io_Peer, std::uint32_t in_un32Level);
+// How the statistics call it.
+std::string DuzPeerDisplayName(const _DUZ_PEER_CONTEXT& in_Peer);
 
 _DUZ_PEER_CONTEXT* DuzHostAdapterOrHostByHandle(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer);
 _DUZ_PEER_CONTEXT* DuzHostAdapterByHandle(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <string_view>
 
 namespace {
@@ -32,8 +33,8 @@ template <std::size_t Size> bool Equals(const char (&szField)[Size], std::string
 
 template <std::size_t Size> void SetText(char (&szField)[Size], const char* pszText)
 {
-    std::strncpy(szField, pszText, Size - 1);
-    szField[Size - 1] = '\0';
+    std::memset(szField, 0, Size); // records leave the process: no remains of an older text
+    Snprintf(szField, Size, "%s", pszText);
 }
 
 template <std::size_t Size> void ReplaceLoopback(char (&szAddress)[Size], const char* pszLocal)
