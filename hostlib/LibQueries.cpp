@@ -1,4 +1,5 @@
-// What applications may ask about peers: the arguments are checked here, the answers come from the peer table.
+// What applications may ask about peers: the arguments are checked here, the answers come from the peer
+// table.
 #include "LibContext.h"
 #include "hostlib/DuzPlainApi.h"
 

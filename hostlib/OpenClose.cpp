@@ -1,4 +1,5 @@
-// Opening is a list of steps; closing, and a failure on the way, undo them from the last one made to the first.
+// Opening is a list of steps; closing, and a failure on the way, undo them from the last one made to the
+// first.
 #include "LibContext.h"
 #include "hostlib/DuzPlainApi.h"
 #include "utillib/DuzText.h"
@@ -23,14 +24,13 @@ void UndoNothing(DUZ_LIB_HANDLE) {}
 // Section tells where in the context the critical section lies.
 template <auto Section> constexpr OpenStep SectionStep(const char* pszFailure)
 {
-    return {pszFailure,
-            [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) {
-                return DUZ_CRITICAL_SECTION_CREATE(&Section(*hLib));
-            },
-            [](DUZ_LIB_HANDLE hLib) {
-                DUZ_CRITICAL_SECTION_DESTROY(Section(*hLib));
-                Section(*hLib) = nullptr;
-            }};
+    return {
+        pszFailure,
+        [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) { return DUZ_CRITICAL_SECTION_CREATE(&Section(*hLib)); },
+        [](DUZ_LIB_HANDLE hLib) {
+            DUZ_CRITICAL_SECTION_DESTROY(Section(*hLib));
+            Section(*hLib) = nullptr;
+        }};
 }
 
 template <auto Make> DUZ_RESULT Locked(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&)
@@ -74,28 +74,40 @@ DUZ_RESULT TakeExtraGateways(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params)
     return result;
 }
 
-constexpr OpenStep STEPS[] = {
-    {nullptr,
-     [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) {
-         DuzPoolPrintersInstall(hLib);
-         return DUZ_RESULT_API_OK;
-     },
-     DuzPoolPrintersRemove},
-    SectionStep<[](DuzLibContext& lib) -> auto& { return lib.MainLock.hCriticalSection; }>(
-        "Could not create hCriticalSection"),
-    SectionStep<[](DuzLibContext& lib) -> auto& { return lib.MainLock.hEventsToSetCriticalSection; }>(
-        "Could not create hEventsToSetCriticalSection"),
-    SectionStep<[](DuzLibContext& lib) -> auto& { return lib.Trace.hTraceQueueCriticalSection; }>(
-        "Could not create hTraceQueueCriticalSection"),
-    SectionStep<[](DuzLibContext& lib) -> auto& { return lib.MainLock.hMessagesToReleaseCriticalSection; }>(
-        "Could not create hMessagesToReleaseCriticalSection"),
-    SectionStep<[](DuzLibContext& lib) -> auto& { return lib.Buffers.hBufferCriticalSection; }>(
-        "Could not create critical section"),
+constexpr OpenStep STEPS[] = {{nullptr,
+                               [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) {
+                                   DuzPoolPrintersInstall(hLib);
+                                   return DUZ_RESULT_API_OK;
+                               },
+                               DuzPoolPrintersRemove},
+                              SectionStep <
+                                  [](DuzLibContext& lib) -> auto& {return lib.MainLock.hCriticalSection;
+} // namespace
+> ("Could not create hCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
+{
+    return lib.MainLock.hEventsToSetCriticalSection;
+}
+> ("Could not create hEventsToSetCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
+{
+    return lib.Trace.hTraceQueueCriticalSection;
+}
+> ("Could not create hTraceQueueCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
+{
+    return lib.MainLock.hMessagesToReleaseCriticalSection;
+}
+> ("Could not create hMessagesToReleaseCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
+{
+    return lib.Buffers.hBufferCriticalSection;
+}
+> ("Could not create critical section"),
     {"Could not allocate pre-allocated buffer pools",
      [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) { return DUZUpdatePreAllocPoolsList(hLib); },
      DUZUpdatePreFreePoolsList},
-    SectionStep<[](DuzLibContext& lib) -> auto& { return lib.Trace.hPrintCriticalSection; }>(
-        "Could not create critical section"),
+    SectionStep < [](DuzLibContext& lib) -> auto&
+{
+    return lib.Trace.hPrintCriticalSection;
+}
+> ("Could not create critical section"),
     {"DuzIpAddressesPrepare failed",
      [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params) { return DuzIpAddressesPrepare(hLib, &params); },
      UndoNothing},
@@ -113,19 +125,18 @@ constexpr OpenStep STEPS[] = {
     {"Gateway Library Init failed", Locked<DuzGatewayLibInit>, DuzGatewayLibUninit},
     {"Message receive thread creation failed", Locked<DuzCreateMsgReceiveThread>,
      UndoLocked<DuzDestroyMsgReceiveThread>},
-    {"Adapters Gateway Library enable failed",
-     Locked<[](DUZ_LIB_HANDLE hLib) {
+    {"Adapters Gateway Library enable failed", Locked<[](DUZ_LIB_HANDLE hLib) {
          return hLib->Params.fDisableAdapterComm ? DUZ_RESULT_API_OK
                                                  : DuzGatewayEnable(hLib, DuzGatewayKind::Adapters, true);
      }>,
      UndoNothing},
-    {"Host Gateway Library enable failed",
-     Locked<[](DUZ_LIB_HANDLE hLib) {
+    {"Host Gateway Library enable failed", Locked<[](DUZ_LIB_HANDLE hLib) {
          return hLib->Params.fEnableHostComm ? DuzGatewayEnable(hLib, DuzGatewayKind::Hosts, true)
                                              : DUZ_RESULT_API_OK;
      }>,
      UndoNothing},
-};
+}
+;
 
 void Undo(DUZ_LIB_HANDLE hLib, std::span<const OpenStep> steps)
 {

@@ -63,6 +63,8 @@ enum _DUZ_LIB_ERROR_ACTION : std::uint32_t {
     DUZ_LIB_ERROR_ACTION_BLOCK = 16,
 };
 
+// Called for one line at a time, with the library's outputs locked. It must not wait for a thread that uses
+// the library. What the library logs because of it goes to the file, not to the callback again.
 using DUZ_PRINT_FCT = void (*)(void* in_pContext, DUZ_LIB_HANDLE in_hLib, const char* in_pszText);
 using DUZ_ERROR_HANDLER_FCT = void (*)(void* in_pContext, DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer,
                                        const _DUZ_LIB_ERROR_INFO* in_pInfo, std::uint32_t* io_pun32Action);
@@ -136,6 +138,7 @@ struct _DUZ_LIB_INFO {
 
 // Checks a record and completes it in place. in_hLib may be null: texts then go to standard error.
 DUZ_RESULT DUZValidateLibParams(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* io_pParams);
+// paExtraGwAddr then is the library's own list, which lasts until DUZModifLibParams replaces it.
 DUZ_RESULT DUZGetLibParams(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* out_pParams);
 DUZ_RESULT DUZModifLibParams(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* io_pParams);
 DUZ_RESULT DUZGetLibInfo(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_INFO* out_pInfo);
