@@ -5,6 +5,7 @@
 // second index leads from a buffer to its node.
 #pragma once
 
+#include "Divisor.h"
 #include "PoolParts.h"
 #include "utillib/DuzPlatform.h"
 #include "utillib/DuzPoolOfBuffers.h"
@@ -39,10 +40,10 @@ template <typename Kind> class FixedPool : public Kind::Pool {
     // A pool without a key table has no keys. Throws std::bad_alloc.
     FixedPool(const PoolSize& size, GetKey pFctGetKey, void* pContext, std::unique_ptr<Table> pKeys,
               bool fSeparate)
-        : mSize(size), mun32NodeSize(NodeSize(size, fSeparate)), mpFctGetKey(pFctGetKey), mpContext(pContext),
+        : mSize(size), mNodeSize(NodeSize(size, fSeparate)), mpFctGetKey(pFctGetKey), mpContext(pContext),
           mpKeys(std::move(pKeys)), mfUsed(size.mun32NbBuffers),
-          mpNodes(
-              std::make_unique_for_overwrite<std::byte[]>(std::size_t{size.mun32NbBuffers} * mun32NodeSize))
+          mpNodes(std::make_unique_for_overwrite<std::byte[]>(std::size_t{size.mun32NbBuffers} *
+                                                              mNodeSize.Value()))
     {
         if (fSeparate)
             mpSeparateBuffers = std::make_unique<DuzHash64>(WideKeyRules{GetSeparateBufferKey, nullptr},
@@ -224,7 +225,8 @@ template <typename Kind> class FixedPool : public Kind::Pool {
     }
     DUZ_RESULT Validate(bool fVerbose, DUZ_PRINT_CALLBACK pFctPrint, void* pPrintContext) const
     {
-        return ValidatePool(mUsed, mpKeys.get(), mSize, mun32NodeSize, fVerbose, pFctPrint, pPrintContext);
+        return ValidatePool(mUsed, mpKeys.get(), mSize, mNodeSize.Value(), fVerbose, pFctPrint,
+                            pPrintContext);
     }
 
   private:
@@ -249,13 +251,13 @@ template <typename Kind> class FixedPool : public Kind::Pool {
 
     DuzLink* NodeAt(std::uint32_t un32Index) const
     {
-        return reinterpret_cast<DuzLink*>(&mpNodes[std::size_t{un32Index} * mun32NodeSize]);
+        return reinterpret_cast<DuzLink*>(&mpNodes[std::size_t{un32Index} * mNodeSize.Value()]);
     }
     std::uint32_t IndexOf(const DuzLink* pNode) const
     {
         const auto offset =
             static_cast<std::size_t>(reinterpret_cast<const std::byte*>(pNode) - mpNodes.get());
-        return static_cast<std::uint32_t>(offset / mun32NodeSize);
+        return static_cast<std::uint32_t>(mNodeSize.Divide(offset).mQuotient);
     }
     bool NodeUsed(const DuzLink* pNode) const { return mfUsed[IndexOf(pNode)]; }
     void* BufferOf(DuzLink* pNode) const
@@ -276,9 +278,10 @@ template <typename Kind> class FixedPool : public Kind::Pool {
         }
         const std::uintptr_t offset =
             address - sizeof(DuzLink) - reinterpret_cast<std::uintptr_t>(mpNodes.get());
-        if (offset % mun32NodeSize != 0)
+        const auto [un64Index, un32Inside] = mNodeSize.Divide(offset);
+        if (un32Inside != 0)
             return {nullptr, Fault::Misaligned};
-        if (offset / mun32NodeSize >= mSize.mun32NbBuffers)
+        if (un64Index >= mSize.mun32NbBuffers)
             return {nullptr, Fault::OutOfRange};
         return {reinterpret_cast<DuzLink*>(&mpNodes[offset]), Fault::None};
     }
@@ -286,24 +289,23 @@ template <typename Kind> class FixedPool : public Kind::Pool {
                                std::uint32_t un32Line = __builtin_LINE()) const
     {
         const Place place = Locate(pBuffer);
+        if (!place.mpNode)
+            ComplainAboutAddress(place.mFault, pBuffer, pszFile, un32Line);
+        return place.mpNode;
+    }
+    void ComplainAboutAddress(Fault fault, const void* pBuffer, const char* pszFile,
+                              std::uint32_t un32Line) const
+    {
         const void* const pPool = this;
         const char* const pszName = DuzFileNameFromPath(pszFile);
-        switch (place.mFault) {
-        case Fault::None:
-            break;
-        case Fault::Misaligned:
+        if (fault == Fault::Misaligned)
             ComplainAboutPool<Kind>(Kind::MISALIGNED, ProcessId(), pBuffer, pPool, un32Line, pszName);
-            break;
-        case Fault::OutOfRange:
+        else if (fault == Fault::OutOfRange)
             ComplainAboutPool<Kind>(Kind::OUT_OF_RANGE, ProcessId(), pBuffer, pPool, un32Line, pszName);
-            break;
-        case Fault::Unknown:
+        else
             ComplainAboutPool<Kind>("Process 0x%X: DUZPool:BUG!!! Attempted to access unknown buffer %p in "
                                     "pool of buffers %p.  (%d:%s)\n",
                                     ProcessId(), pBuffer, pPool, un32Line, pszName);
-            break;
-        }
-        return place.mpNode;
     }
 
     void RemoveKey(void* pBuffer, const char* pszFile, std::uint32_t un32Line)
@@ -347,7 +349,7 @@ template <typename Kind> class FixedPool : public Kind::Pool {
     }
 
     const PoolSize mSize;
-    const std::uint32_t mun32NodeSize;
+    const Divisor mNodeSize;
     const GetKey mpFctGetKey;
     void* const mpContext;
     const std::unique_ptr<Table> mpKeys;

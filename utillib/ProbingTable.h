@@ -6,6 +6,7 @@
 // always left empty, which is what ends every search.
 #pragma once
 
+#include "Divisor.h"
 #include "PrintToStdout.h"
 #include "utillib/DuzHash.h"
 
@@ -135,14 +136,20 @@ template <typename KeyRules> class ProbingTable {
         ++mStats.un32TotalRemove;
         mArrays.mSlots[un32Removed] = 0;
         --mun32Count;
-        for (std::uint32_t un32Slot = After(un32Removed); mArrays.mSlots[un32Slot];
-             un32Slot = After(un32Slot)) {
+        // Each entry that follows goes to the first empty slot from its home on. That is the hole, when it
+        // lies on the way, or else the slot where the entry is.
+        std::uint32_t un32Hole = un32Removed;
+        for (std::uint32_t un32Slot = After(un32Hole); mArrays.mSlots[un32Slot]; un32Slot = After(un32Slot)) {
             const Entry entry = EntryAt(un32Slot);
-            mArrays.mSlots[un32Slot] = 0;
-            std::uint32_t un32Free = Home(entry.mun64Hash);
-            for (; mArrays.mSlots[un32Free]; un32Free = After(un32Free))
-                ++mStats.un32TotalCollision;
-            mArrays.Put(un32Free, entry);
+            const std::uint32_t un32Home = Home(entry.mun64Hash);
+            std::uint32_t un32Passed = Distance(un32Home, un32Slot);
+            if (const std::uint32_t un32ToHole = Distance(un32Home, un32Hole); un32ToHole < un32Passed) {
+                un32Passed = un32ToHole;
+                mArrays.Put(un32Hole, entry);
+                mArrays.mSlots[un32Slot] = 0;
+                un32Hole = un32Slot;
+            }
+            mStats.un32TotalCollision += un32Passed;
             ++mStats.un32TotalRehash;
         }
         // Too much memory is no reason to fail.
@@ -252,7 +259,8 @@ template <typename KeyRules> class ProbingTable {
 
     struct Arrays {
         Arrays(std::uint32_t un32Capacity, bool fKeys, bool fHashes)
-            : mSlots(un32Capacity), mKeys(fKeys ? un32Capacity : 0), mHashes(fHashes ? un32Capacity : 0)
+            : mCapacity(un32Capacity), mSlots(un32Capacity), mKeys(fKeys ? un32Capacity : 0),
+              mHashes(fHashes ? un32Capacity : 0)
         {
         }
         void Put(std::uint32_t un32Slot, const Entry& entry)
@@ -269,20 +277,20 @@ template <typename KeyRules> class ProbingTable {
                    mHashes.size() * sizeof(std::uint32_t);
         }
 
+        Divisor mCapacity;
         std::vector<DUZ_HASH_VALUE> mSlots; // value + 1, so that a cleared slot is an empty one
         std::vector<Key> mKeys;
         // Of the callers' own hash callbacks, whose cost is unknown and which may have no key to read.
         std::vector<std::uint32_t> mHashes;
     };
 
-    std::uint32_t Capacity() const { return static_cast<std::uint32_t>(mArrays.mSlots.size()); }
+    std::uint32_t Capacity() const { return mArrays.mCapacity.Value(); }
     std::uint32_t After(std::uint32_t un32Slot) const { return ++un32Slot == Capacity() ? 0 : un32Slot; }
-    std::uint32_t Home(std::uint64_t un64Hash) const
+    std::uint32_t Distance(std::uint32_t un32From, std::uint32_t un32To) const
     {
-        // Most hashes are 32-bit ones, and dividing those is cheaper.
-        const auto un32Low = static_cast<std::uint32_t>(un64Hash);
-        return un32Low == un64Hash ? un32Low % Capacity() : static_cast<std::uint32_t>(un64Hash % Capacity());
+        return un32To >= un32From ? un32To - un32From : un32To + Capacity() - un32From;
     }
+    std::uint32_t Home(std::uint64_t un64Hash) const { return mArrays.mCapacity.Divide(un64Hash).mRemainder; }
     bool Matches(std::uint32_t un32Slot, Key key) const
     {
         return mRules.Matches(ValueAt(un32Slot), mfStoreKeys ? &mArrays.mKeys[un32Slot] : nullptr, key);
