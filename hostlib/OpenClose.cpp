@@ -123,7 +123,7 @@ constexpr OpenStep STEPS[] = {{nullptr,
     {"Filter init failed", Locked<DuzFilterInit>, UndoLocked<DuzFilterUninit>},
     // After the filters, so that its threads are gone before they are.
     {"Gateway Library Init failed", Locked<DuzGatewayLibInit>, DuzGatewayLibUninit},
-    {"Message receive thread creation failed", Locked<DuzCreateMsgReceiveThread>,
+    {"Could not start the posting thread", Locked<DuzCreateMsgReceiveThread>,
      UndoLocked<DuzDestroyMsgReceiveThread>},
     {"Adapters Gateway Library enable failed", Locked<[](DUZ_LIB_HANDLE hLib) {
          return hLib->Params.fDisableAdapterComm ? DUZ_RESULT_API_OK
