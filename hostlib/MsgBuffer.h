@@ -26,7 +26,7 @@ struct alignas(16) DuzBufHeader {
     std::uint32_t un32ListGeneration; // which list of pools un32PoolIndex refers to; 0 = the heap
     DUZ_MSG_HANDLE hNext;             // in whatever queue the message waits
     std::uint32_t un32ReceivedSize;   // bytes that really came from the network, 0 for a message made here
-    std::uint32_t un32PoolBufSize;    // configured size of the pool that it was made for
+    std::uint32_t un32BlockSize;      // as pools count it
 };
 
 inline DuzBufHeader* DuzBufHeaderOf(DUZ_MSG_HANDLE in_hMsg)

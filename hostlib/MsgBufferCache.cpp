@@ -14,8 +14,9 @@
 namespace {
 
 constexpr std::uint32_t SERIALS_AT_A_TIME = 256;
-constexpr std::uint32_t MAX_WAITING_HEAP_BLOCKS = 16;
-constexpr std::uint32_t MAX_WAITING_HEAP_BLOCK_SIZE = 4096;
+// While a pool is too small for what goes on, its messages come from the heap; larger ones than this go back
+// there at once.
+constexpr std::uint32_t MAX_CACHED_HEAP_BLOCK_SIZE = 4096;
 
 // A thread that ends and a library that closes both take caches apart. Taken before the buffer lock.
 constinit std::mutex gEndOfCaches;
@@ -34,6 +35,7 @@ void Detach(DuzBufCache& io_Cache)
     io_Cache.hLib = nullptr;
     io_Cache.un32Generation = DUZ_BUF_NO_GENERATION;
     io_Cache.un32NbPools = 0;
+    io_Cache.aClasses[DUZ_BUF_HEAP_CLASS].un32Limit = 0;
 }
 
 void Attach(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
@@ -45,7 +47,7 @@ void Attach(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
         // Eight busy threads may hold a whole pool, but no thread more than an eighth.
         io_Cache.aClasses[i].un32Limit = std::min(DUZ_MAX_CACHED_BUFFERS, Pools.aPools[i].un32NbBuf / 8);
     }
-    io_Cache.aClasses[DUZ_BUF_HEAP_CLASS].un32Limit = MAX_WAITING_HEAP_BLOCKS;
+    io_Cache.aClasses[DUZ_BUF_HEAP_CLASS].un32Limit = DUZ_MAX_CACHED_BUFFERS;
     io_Cache.un32NbPools = Pools.un32NbPools;
     io_Cache.un32Generation = Pools.un32Generation.load(std::memory_order_relaxed);
     io_Cache.hLib = in_hLib;
@@ -73,6 +75,7 @@ void WatchThisThread()
         throw std::system_error(nError, std::generic_category(), "pthread_setspecific");
 }
 
+// The blocks are of one kind.
 void GiveAway(DUZ_LIB_HANDLE in_hLib, std::span<const DuzReleasedMessage> in_Blocks, DuzBufSurplus in_Surplus)
 {
     if (in_Surplus == DuzBufSurplus::ToReleaseQueue) {
@@ -85,6 +88,11 @@ void GiveAway(DUZ_LIB_HANDLE in_hLib, std::span<const DuzReleasedMessage> in_Blo
                                                std::memory_order_relaxed);
             return;
         }
+    }
+    if (in_Blocks.front().un32ListGeneration == DUZ_BUF_HEAP_GENERATION) {
+        for (const DuzReleasedMessage& Block : in_Blocks)
+            std::free(Block.pBlock);
+        return;
     }
     DuzSectionGuard guard(in_hLib->Buffers.hBufferCriticalSection);
     for (const DuzReleasedMessage& Block : in_Blocks)
@@ -106,16 +114,11 @@ void FreeReleasedMessages(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
             Lock.un32NbMessagesToRelease.store(un32Waiting - un32Nb, std::memory_order_relaxed);
         }
         for (const DuzReleasedMessage& Block : std::span(aBlocks).first(un32Nb)) {
-            if (Block.un32ListGeneration == io_Cache.un32Generation) {
-                DuzBufCache::Class& Class = io_Cache.aClasses[Block.un32PoolIndex];
-                duzbuf::Push(Class, Block.pBlock);
-                if (Class.un32Nb.load(std::memory_order_relaxed) > Class.un32Limit)
-                    duzbuf::Spill(in_hLib, io_Cache, Block.un32PoolIndex, DuzBufSurplus::ToPool);
-            } else if (Block.un32ListGeneration == DUZ_BUF_HEAP_GENERATION) {
-                std::free(Block.pBlock);
-            } else {
+            if (Block.un32ListGeneration == io_Cache.un32Generation ||
+                Block.un32PoolIndex == DUZ_BUF_HEAP_CLASS)
+                duzbuf::Keep(in_hLib, io_Cache, Block.un32PoolIndex, Block.pBlock, DuzBufSurplus::ToPool);
+            else
                 GiveAway(in_hLib, {&Block, 1}, DuzBufSurplus::ToPool);
-            }
         }
     } while (un32Nb == aBlocks.size());
 }
@@ -151,15 +154,32 @@ Refilled Refill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_
 DuzBufHeader* TakeFromHeap(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32Class,
                            std::uint32_t in_un32Size)
 {
-    void* const pMemory =
-        std::malloc(DuzBufBlockSize(in_un32Size) - DUZ_BUF_COUNTED_HEADER_SIZE + sizeof(DuzBufHeader));
-    if (!pMemory) {
-        DUZ_LOG_ERR(in_hLib, "DuzBufMalloc: malloc failed, out of memory!\n");
-        return nullptr;
+    const std::uint64_t un64BlockSize = DuzBufBlockSize(in_un32Size);
+    DuzBufCache::Class& Spare = io_Cache.aClasses[DUZ_BUF_HEAP_CLASS];
+    DuzBufHeader* pBlock = nullptr;
+    if (const std::uint32_t un32Nb = Spare.un32Nb.load(std::memory_order_relaxed)) {
+        DuzBufHeader* const pSpare = Spare.apBlocks[un32Nb - 1];
+        if (pSpare->un32BlockSize >= un64BlockSize && pSpare->un32BlockSize / 2 <= un64BlockSize) {
+            Spare.un32Nb.store(un32Nb - 1, std::memory_order_relaxed);
+            pBlock = pSpare;
+        }
+    }
+    if (!pBlock) {
+        void* const pMemory = std::malloc(un64BlockSize - DUZ_BUF_COUNTED_HEADER_SIZE + sizeof(DuzBufHeader));
+        if (!pMemory) {
+            DUZ_LOG_ERR(in_hLib, "DuzBufMalloc: malloc failed, out of memory!\n");
+            return nullptr;
+        }
+        pBlock = new (pMemory) DuzBufHeader{DuzBufState::Freed,
+                                            DUZ_BUF_NO_POOL,
+                                            0,
+                                            DUZ_BUF_HEAP_GENERATION,
+                                            nullptr,
+                                            0,
+                                            static_cast<std::uint32_t>(un64BlockSize)};
     }
     io_Cache.aClasses[in_un32Class].Counters.MissMalloc.Add(1);
-    return new (pMemory) DuzBufHeader{
-        DuzBufState::Owned, DUZ_BUF_NO_POOL, in_un32Size, DUZ_BUF_HEAP_GENERATION, nullptr, 0, 0};
+    return duzbuf::HandOut(pBlock, in_un32Size);
 }
 
 } // namespace
@@ -181,17 +201,16 @@ void Spill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32C
            DuzBufSurplus in_Surplus)
 {
     DuzBufCache::Class& Class = io_Cache.aClasses[in_un32Class];
-    const bool fHeap = in_un32Class == DUZ_BUF_HEAP_CLASS;
+    const std::uint32_t un32Generation =
+        in_un32Class == DUZ_BUF_HEAP_CLASS ? DUZ_BUF_HEAP_GENERATION : io_Cache.un32Generation;
     const std::uint32_t un32Nb = Class.un32Nb.load(std::memory_order_relaxed);
-    const std::uint32_t un32Keep = fHeap ? 0 : (Class.un32Limit + 1) / 2;
+    const std::uint32_t un32Keep = (Class.un32Limit + 1) / 2;
     const std::uint32_t un32NbAway = un32Nb - un32Keep;
 
     // The oldest go: what was used last is still in the processor's cache.
     std::array<DuzReleasedMessage, DUZ_MAX_CACHED_BUFFERS + 1> aAway;
-    for (std::uint32_t i = 0; i < un32NbAway; ++i) {
-        aAway[i] = {Class.apBlocks[i], fHeap ? DUZ_BUF_NO_POOL : in_un32Class,
-                    fHeap ? DUZ_BUF_HEAP_GENERATION : io_Cache.un32Generation};
-    }
+    for (std::uint32_t i = 0; i < un32NbAway; ++i)
+        aAway[i] = {Class.apBlocks[i], in_un32Class, un32Generation};
     std::copy_n(Class.apBlocks.begin() + un32NbAway, un32Keep, Class.apBlocks.begin());
     Class.un32Nb.store(un32Keep, std::memory_order_relaxed);
     GiveAway(in_hLib, std::span(aAway).first(un32NbAway), in_Surplus);
@@ -206,18 +225,12 @@ void GiveBackOther(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, DuzBufHeader* 
         GiveAway(in_hLib, {&Block, 1}, in_Surplus);
         return;
     }
-    const std::uint32_t un32Size = in_pBlock->un32RequestedSize;
-    io_Cache.aClasses[ClassOf(io_Cache, DuzBufBlockSize(un32Size))].Counters.MissFree.Add(1);
-    if (in_Surplus == DuzBufSurplus::ToPool) {
-        std::free(in_pBlock);
-    } else if (un32Size > MAX_WAITING_HEAP_BLOCK_SIZE) {
+    const std::uint32_t un32Class = ClassOf(io_Cache, DuzBufBlockSize(in_pBlock->un32RequestedSize));
+    io_Cache.aClasses[un32Class].Counters.MissFree.Add(1);
+    if (in_pBlock->un32BlockSize <= MAX_CACHED_HEAP_BLOCK_SIZE)
+        Keep(in_hLib, io_Cache, DUZ_BUF_HEAP_CLASS, in_pBlock, in_Surplus);
+    else
         GiveAway(in_hLib, {&Block, 1}, in_Surplus);
-    } else {
-        DuzBufCache::Class& Class = io_Cache.aClasses[DUZ_BUF_HEAP_CLASS];
-        Push(Class, in_pBlock);
-        if (Class.un32Nb.load(std::memory_order_relaxed) > Class.un32Limit)
-            Spill(in_hLib, io_Cache, DUZ_BUF_HEAP_CLASS, in_Surplus);
-    }
 }
 
 std::uint32_t RefillSerials(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)

@@ -43,11 +43,23 @@ inline std::uint32_t ClassOf(const DuzBufCache& in_Cache, std::uint64_t in_un64B
     return DUZ_BUF_HEAP_CLASS;
 }
 
-inline void Push(DuzBufCache::Class& io_Class, DuzBufHeader* in_pBlock)
+inline void Keep(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32Class,
+                 DuzBufHeader* in_pBlock, DuzBufSurplus in_Surplus)
 {
-    const std::uint32_t un32Nb = io_Class.un32Nb.load(std::memory_order_relaxed);
-    io_Class.apBlocks[un32Nb] = in_pBlock;
-    io_Class.un32Nb.store(un32Nb + 1, std::memory_order_relaxed);
+    DuzBufCache::Class& Class = io_Cache.aClasses[in_un32Class];
+    const std::uint32_t un32Nb = Class.un32Nb.load(std::memory_order_relaxed);
+    Class.apBlocks[un32Nb] = in_pBlock;
+    Class.un32Nb.store(un32Nb + 1, std::memory_order_relaxed);
+    if (un32Nb >= Class.un32Limit) [[unlikely]]
+        Spill(in_hLib, io_Cache, in_un32Class, in_Surplus);
+}
+
+inline DuzBufHeader* HandOut(DuzBufHeader* io_pBlock, std::uint32_t in_un32Size)
+{
+    io_pBlock->un32RequestedSize = in_un32Size;
+    io_pBlock->un32ReceivedSize = 0;
+    io_pBlock->State.store(DuzBufState::Owned, std::memory_order_relaxed);
+    return io_pBlock;
 }
 
 } // namespace duzbuf
@@ -76,11 +88,7 @@ inline DuzBufHeader* DuzBufTakeCached(DuzBufCache& io_Cache, std::uint32_t in_un
         return nullptr;
     Class.un32Nb.store(un32Nb - 1, std::memory_order_relaxed);
     Class.Counters.Hit.Add(1);
-    DuzBufHeader* const pBlock = Class.apBlocks[un32Nb - 1];
-    pBlock->un32RequestedSize = in_un32Size;
-    pBlock->un32ReceivedSize = 0;
-    pBlock->State.store(DuzBufState::Owned, std::memory_order_relaxed);
-    return pBlock;
+    return duzbuf::HandOut(Class.apBlocks[un32Nb - 1], in_un32Size);
 }
 
 // A block from wherever one can be had.
@@ -95,11 +103,9 @@ DuzBufHeader* DuzBufTake(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uin
         duzbuf::GiveBackOther(in_hLib, io_Cache, in_pBlock, in_Surplus);
         return;
     }
-    DuzBufCache::Class& Class = io_Cache.aClasses[in_pBlock->un32PoolIndex];
-    Class.Counters.HitRelease.Add(1);
-    duzbuf::Push(Class, in_pBlock);
-    if (Class.un32Nb.load(std::memory_order_relaxed) > Class.un32Limit) [[unlikely]]
-        duzbuf::Spill(in_hLib, io_Cache, in_pBlock->un32PoolIndex, in_Surplus);
+    const std::uint32_t un32Class = in_pBlock->un32PoolIndex;
+    io_Cache.aClasses[un32Class].Counters.HitRelease.Add(1);
+    duzbuf::Keep(in_hLib, io_Cache, un32Class, in_pBlock, in_Surplus);
 }
 
 inline std::uint32_t DuzNextSerial(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)

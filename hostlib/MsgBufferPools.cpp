@@ -107,7 +107,7 @@ void DuzPoolPut(DuzMsgBufferPools& io_Pools, DuzBufHeader* in_pBlock, std::uint3
     if (in_un32Generation == un32Generation) {
         pPool = &io_Pools.aPools[in_un32Pool];
     } else if (in_un32Generation != DUZ_BUF_HEAP_GENERATION) {
-        pPool = FindPool(io_Pools.aPools.get(), io_Pools.un32NbPools, in_pBlock->un32PoolBufSize);
+        pPool = FindPool(io_Pools.aPools.get(), io_Pools.un32NbPools, in_pBlock->un32BlockSize);
         if (pPool) {
             in_pBlock->un32PoolIndex = static_cast<std::uint32_t>(pPool - io_Pools.aPools.get());
             in_pBlock->un32ListGeneration = un32Generation;

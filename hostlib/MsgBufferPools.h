@@ -58,7 +58,7 @@ struct alignas(64) DuzBufCache {
     struct Class {
         std::atomic<std::uint32_t> un32Nb = 0;
         std::uint32_t un32Limit = 0;
-        std::array<DuzBufHeader*, DUZ_MAX_CACHED_BUFFERS + 1> apBlocks{}; // one more: full is noticed after
+        std::array<DuzBufHeader*, DUZ_MAX_CACHED_BUFFERS + 1> apBlocks{}; // one more: spilled when it is full
         DuzBufCounters Counters;
     };
 
