@@ -14,9 +14,6 @@
 namespace {
 
 constexpr std::uint32_t SERIALS_AT_A_TIME = 256;
-// While a pool is too small for what goes on, its messages come from the heap; larger ones than this go back
-// there at once.
-constexpr std::uint32_t MAX_CACHED_HEAP_BLOCK_SIZE = 4096;
 
 // A thread that ends and a library that closes both take caches apart. Taken before the buffer lock.
 constinit std::mutex gEndOfCaches;
@@ -89,7 +86,7 @@ void GiveAway(DUZ_LIB_HANDLE in_hLib, std::span<const DuzReleasedMessage> in_Blo
             return;
         }
     }
-    if (in_Blocks.front().un32ListGeneration == DUZ_BUF_HEAP_GENERATION) {
+    if (in_Blocks.front().un32PoolIndex == DUZ_BUF_NO_POOL) {
         for (const DuzReleasedMessage& Block : in_Blocks)
             std::free(Block.pBlock);
         return;
@@ -140,7 +137,7 @@ Refilled Refill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_
     DuzSectionGuard guard(Pools.hBufferCriticalSection);
     // The list may just have been rebuilt; the thread's next call takes notice of it.
     if (Pools.un32Generation.load(std::memory_order_relaxed) != io_Cache.un32Generation ||
-        Pools.aPools[in_un32Class].NbFree() == 0)
+        Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0)
         return Refilled::PoolEmpty;
     const std::uint32_t un32Nb =
         DuzPoolTake(Pools, in_un32Class, std::max(1u, (Class.un32Limit + 1) / 2), Class.apBlocks.data());
@@ -157,6 +154,8 @@ DuzBufHeader* TakeFromHeap(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::u
     const std::uint64_t un64BlockSize = DuzBufBlockSize(in_un32Size);
     DuzBufCache::Class& Spare = io_Cache.aClasses[DUZ_BUF_HEAP_CLASS];
     DuzBufHeader* pBlock = nullptr;
+    if (Spare.un32Nb.load(std::memory_order_relaxed) == 0 && un64BlockSize <= DUZ_MAX_KEPT_HEAP_BLOCK_SIZE)
+        (void)Refill(in_hLib, io_Cache, DUZ_BUF_HEAP_CLASS);
     if (const std::uint32_t un32Nb = Spare.un32Nb.load(std::memory_order_relaxed)) {
         DuzBufHeader* const pSpare = Spare.apBlocks[un32Nb - 1];
         if (pSpare->un32BlockSize >= un64BlockSize && pSpare->un32BlockSize / 2 <= un64BlockSize) {
@@ -227,7 +226,7 @@ void GiveBackOther(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, DuzBufHeader* 
     }
     const std::uint32_t un32Class = ClassOf(io_Cache, DuzBufBlockSize(in_pBlock->un32RequestedSize));
     io_Cache.aClasses[un32Class].Counters.MissFree.Add(1);
-    if (in_pBlock->un32BlockSize <= MAX_CACHED_HEAP_BLOCK_SIZE)
+    if (in_pBlock->un32BlockSize <= DUZ_MAX_KEPT_HEAP_BLOCK_SIZE)
         Keep(in_hLib, io_Cache, DUZ_BUF_HEAP_CLASS, in_pBlock, in_Surplus);
     else
         GiveAway(in_hLib, {&Block, 1}, in_Surplus);
@@ -261,6 +260,7 @@ void DUZUpdatePreFreePoolsList(DUZ_LIB_HANDLE in_hLib)
     for (const DuzReleasedMessage& Block : std::span(Lock.aMessagesToRelease).first(un32NbReleased))
         DuzPoolPut(Pools, Block.pBlock, Block.un32PoolIndex, Block.un32ListGeneration);
     Pools.aPools.reset();
+    Pools.OfHeap.Clear();
     Pools.un32NbPools = 0;
     Pools.un32Generation.store(DUZ_BUF_HEAP_GENERATION, std::memory_order_relaxed);
 }

@@ -75,7 +75,7 @@ DuzBufHeader* MakeBlock(const DuzBufPool& in_Pool, std::uint32_t in_un32Index,
 
 } // namespace
 
-DuzBufPool::~DuzBufPool()
+void DuzBufPool::Clear()
 {
     while (un32NbMade > 0)
         std::free(apFree[--un32NbMade]);
@@ -84,7 +84,7 @@ DuzBufPool::~DuzBufPool()
 std::uint32_t DuzPoolTake(DuzMsgBufferPools& io_Pools, std::uint32_t in_un32Pool, std::uint32_t in_un32Max,
                           DuzBufHeader** out_apBlocks)
 {
-    DuzBufPool& Pool = io_Pools.aPools[in_un32Pool];
+    DuzBufPool& Pool = in_un32Pool == DUZ_BUF_HEAP_CLASS ? io_Pools.OfHeap : io_Pools.aPools[in_un32Pool];
     std::uint32_t un32Nb = std::min(in_un32Max, Pool.un32NbMade);
     if (un32Nb > 0) {
         Pool.un32NbMade -= un32Nb;
@@ -102,14 +102,18 @@ std::uint32_t DuzPoolTake(DuzMsgBufferPools& io_Pools, std::uint32_t in_un32Pool
 void DuzPoolPut(DuzMsgBufferPools& io_Pools, DuzBufHeader* in_pBlock, std::uint32_t in_un32Pool,
                 std::uint32_t in_un32Generation)
 {
-    DuzBufPool* pPool = nullptr;
     const std::uint32_t un32Generation = io_Pools.un32Generation.load(std::memory_order_relaxed);
-    if (in_un32Generation == un32Generation) {
+    DuzBufPool* pPool = nullptr;
+    std::uint32_t un32Pool = in_un32Pool;
+    if (in_un32Pool == DUZ_BUF_HEAP_CLASS) {
+        pPool = &io_Pools.OfHeap;
+    } else if (in_un32Generation == un32Generation) {
         pPool = &io_Pools.aPools[in_un32Pool];
     } else if (in_un32Generation != DUZ_BUF_HEAP_GENERATION) {
         pPool = FindPool(io_Pools.aPools.get(), io_Pools.un32NbPools, in_pBlock->un32BlockSize);
         if (pPool) {
-            in_pBlock->un32PoolIndex = static_cast<std::uint32_t>(pPool - io_Pools.aPools.get());
+            un32Pool = static_cast<std::uint32_t>(pPool - io_Pools.aPools.get());
+            in_pBlock->un32PoolIndex = un32Pool;
             in_pBlock->un32ListGeneration = un32Generation;
         }
     }
@@ -118,8 +122,7 @@ void DuzPoolPut(DuzMsgBufferPools& io_Pools, DuzBufHeader* in_pBlock, std::uint3
         return;
     }
     pPool->apFree[pPool->un32NbMade++] = in_pBlock;
-    io_Pools.aun32NbFree[static_cast<std::size_t>(pPool - io_Pools.aPools.get())].store(
-        pPool->NbFree(), std::memory_order_relaxed);
+    io_Pools.aun32NbFree[un32Pool].store(pPool->NbFree(), std::memory_order_relaxed);
 }
 
 void DuzBufCacheEmpty(DuzMsgBufferPools& io_Pools, DuzBufCache& io_Cache)
@@ -160,6 +163,13 @@ DUZ_RESULT DUZUpdatePreAllocPoolsList(DUZ_LIB_HANDLE in_hLib)
         aPools[i].apFree.reset(new (std::nothrow) DuzBufHeader*[aPools[i].un32NbBuf]);
         if (!aPools[i].apFree)
             return DUZ_RESULT_NOT_ENOUGH_MEMORY;
+    }
+
+    if (!Pools.OfHeap.apFree) {
+        Pools.OfHeap.apFree.reset(new (std::nothrow) DuzBufHeader*[DUZ_MAX_KEPT_HEAP_BLOCKS]);
+        if (!Pools.OfHeap.apFree)
+            return DUZ_RESULT_NOT_ENOUGH_MEMORY;
+        Pools.OfHeap.un32NbBuf = DUZ_MAX_KEPT_HEAP_BLOCKS;
     }
 
     const std::uint32_t un32Generation = NewGeneration();

@@ -14,8 +14,11 @@
 struct DuzBufHeader;
 
 constexpr std::uint32_t DUZ_MAX_CACHED_BUFFERS = 32; // of one pool in one thread
-// Stands in the caches beside the pools for what is larger than all of them, and for blocks of the heap.
+// Stands beside the pools for what is larger than all of them, and for small blocks of the heap: while a pool
+// is too small for what goes on, these are kept for the next messages as well.
 constexpr std::uint32_t DUZ_BUF_HEAP_CLASS = DUZ_API_MAX_PREALLOC_BUF_POOLS;
+constexpr std::uint32_t DUZ_MAX_KEPT_HEAP_BLOCKS = 1024;
+constexpr std::uint32_t DUZ_MAX_KEPT_HEAP_BLOCK_SIZE = 4096;
 
 // A list of pools has a number that no other list in the process ever had. 0 stands for the heap.
 constexpr std::uint32_t DUZ_BUF_HEAP_GENERATION = 0;
@@ -80,7 +83,7 @@ struct alignas(64) DuzBufCache {
 
 struct DuzBufPool {
     DuzBufPool() = default;
-    ~DuzBufPool(); // frees what it holds
+    ~DuzBufPool() { Clear(); }
     DuzBufPool(const DuzBufPool&) = delete;
     DuzBufPool& operator=(const DuzBufPool&) = delete;
 
@@ -90,6 +93,7 @@ struct DuzBufPool {
     std::uint32_t un32NbMade = 0;   // in apFree
     std::unique_ptr<DuzBufHeader*[]> apFree;
 
+    void Clear(); // frees what it holds
     std::uint32_t NbFree() const { return un32NbUnmade + un32NbMade; }
 };
 
@@ -103,8 +107,9 @@ struct DuzMsgBufferPools {
 
     std::uint32_t un32NbPools = 0;
     std::unique_ptr<DuzBufPool[]> aPools;
+    DuzBufPool OfHeap;
     // What the pools hold, for whoever wants to know before taking the lock.
-    std::array<std::atomic<std::uint32_t>, DUZ_API_MAX_PREALLOC_BUF_POOLS> aun32NbFree{};
+    std::array<std::atomic<std::uint32_t>, DUZ_BUF_HEAP_CLASS + 1> aun32NbFree{};
 
     DuzBufCache* pFirstCache = nullptr;
     // Of threads that have ended.
