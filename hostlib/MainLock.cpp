@@ -4,7 +4,9 @@
 #include "MsgBufferCache.h"
 
 #include <algorithm>
+#include <chrono>
 #include <span>
+#include <thread>
 #include <utility>
 
 namespace {
@@ -43,14 +45,22 @@ void GiveWithAllThatWaits(DUZ_LIB_HANDLE in_hLib)
         Give(Lock);
         return;
     }
-    DuzSectionGuard guard(Lock.hEventsToSetCriticalSection);
+    // Setting an event may wake a thread, which takes long compared to all else that is done with the main
+    // lock held. So nobody has to wait for it but who destroys an event.
+    std::array<DUZ_EVENT, DUZ_MAX_DEFERRED_EVENTS> ahEvents;
+    std::uint32_t un32Nb = 0;
+    {
+        DuzSectionGuard guard(Lock.hEventsToSetCriticalSection);
+        un32Nb = Lock.un32NbEventsToSet.exchange(0, std::memory_order_relaxed);
+        std::copy_n(Lock.ahEventsToSet.begin(), un32Nb, ahEvents.begin());
+        Lock.un32NbSettingEvents.fetch_add(1);
+    }
     Give(Lock);
-    const std::uint32_t un32Nb = Lock.un32NbEventsToSet.load(std::memory_order_relaxed);
-    for (const DUZ_EVENT hEvent : std::span(Lock.ahEventsToSet).first(un32Nb)) {
+    for (const DUZ_EVENT hEvent : std::span(ahEvents).first(un32Nb)) {
         if (hEvent)
             DUZ_EVENT_SET(hEvent);
     }
-    Lock.un32NbEventsToSet.store(0, std::memory_order_relaxed);
+    Lock.un32NbSettingEvents.fetch_sub(1);
 }
 
 } // namespace
@@ -77,6 +87,9 @@ void DUZ_HOSTLIB_EVENT_SET(DUZ_LIB_HANDLE in_hLib, DUZ_EVENT in_hEvent)
 {
     DuzMainLock& Lock = in_hLib->MainLock;
     if (IsMine(Lock)) {
+        // Events are reset under the main lock, so that this one stays as it is.
+        if (DUZ_EVENT_IS_SET(in_hEvent))
+            return;
         DuzSectionGuard guard(Lock.hEventsToSetCriticalSection);
         const std::uint32_t un32Nb = Lock.un32NbEventsToSet.load(std::memory_order_relaxed);
         const auto Deferred = std::span(Lock.ahEventsToSet).first(un32Nb);
@@ -102,6 +115,9 @@ void DUZ_HOSTLIB_EVENT_DESTROY(DUZ_LIB_HANDLE in_hLib, DUZ_EVENT* io_phEvent)
         DuzSectionGuard guard(Lock.hEventsToSetCriticalSection);
         const std::uint32_t un32Nb = Lock.un32NbEventsToSet.load(std::memory_order_relaxed);
         std::ranges::replace(std::span(Lock.ahEventsToSet).first(un32Nb), hEvent, DUZ_EVENT{});
+        // With this lock held nobody begins to set events.
+        while (Lock.un32NbSettingEvents.load() > 0)
+            std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
     DUZ_EVENT_DESTROY(hEvent);
 }

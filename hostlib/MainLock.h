@@ -31,11 +31,11 @@ struct DuzMainLock {
     // whether it is the one, and entering again costs no more than that.
     std::atomic<const void*> pOwner = nullptr;
 
-    // Held by the leaver from before it gives up the main lock until every event is set, so that an event
-    // in a slot can't be destroyed under it. Taken after the main lock.
+    // Guards the events to set; taken after the main lock.
     DUZ_CRITICAL_SECTION hEventsToSetCriticalSection = nullptr;
     std::atomic<std::uint32_t> un32NbEventsToSet = 0;
     std::array<DUZ_EVENT, DUZ_MAX_DEFERRED_EVENTS> ahEventsToSet{};
+    std::atomic<std::uint32_t> un32NbSettingEvents = 0; // threads that set some right now
 
     DUZ_CRITICAL_SECTION hMessagesToReleaseCriticalSection = nullptr;
     std::atomic<std::uint32_t> un32NbMessagesToRelease = 0;
