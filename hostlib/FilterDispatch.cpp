@@ -14,23 +14,22 @@ std::uint32_t Tick(DUZ_LIB_HANDLE in_hLib)
     return un32Now != 0 ? un32Now : 1;
 }
 
-// All tests at once: comparing everything costs less than a branch for each bit of the mask. Equal values
-// have equal bytes, so the compiler compares the fields as they lie in memory.
+// The tests that most criteria name come first. Equal values have equal bytes, so the compiler compares the
+// fields as they lie in memory.
 bool Satisfies(const _DUZ_MSG_HEADER& in_Msg, const _DUZ_FILTER_PARAMS& in_Criterion)
 {
-    const auto bit = [](bool fPassed, std::uint32_t un32Bit) { return fPassed ? un32Bit : 0; };
-    const std::uint32_t un32Passed =
-        bit(in_Msg.hAdapter == in_Criterion.hAdapter, DUZ_FILTER_ADAPTER) |
-        bit((in_Msg.MsgType & in_Criterion.MsgTypeMask) != 0, DUZ_FILTER_MSG_TYPE) |
-        bit(in_Msg.MsgId == in_Criterion.MsgId, DUZ_FILTER_MSG_ID) |
-        bit(in_Msg.MsgGroup() == in_Criterion.MsgGroup, DUZ_FILTER_MSG_GROUP) |
-        bit(in_Msg.un32SerialNumber == in_Criterion.un32SerialNumber, DUZ_FILTER_SERIAL_NUMBER) |
-        bit(in_Msg.un64UserContext1 == in_Criterion.un64UserContext1, DUZ_FILTER_USER_CONTEXT1) |
-        bit(in_Msg.un64UserContext2 == in_Criterion.un64UserContext2, DUZ_FILTER_USER_CONTEXT2);
-    constexpr std::uint32_t TESTS = 0x7F;
     const std::uint32_t un32Mask = in_Criterion.un32FilterMask;
-    const std::uint32_t un32Failed = (un32Mask & ~un32Passed) | ((un32Mask >> 8) & un32Passed);
-    return (un32Failed & TESTS) == 0;
+    const auto fails = [un32Mask](std::uint32_t un32Test, auto isSame) {
+        return ((un32Mask & un32Test) != 0 && !isSame()) || ((un32Mask & (un32Test << 8)) != 0 && isSame());
+    };
+    const _DUZ_FILTER_PARAMS& c = in_Criterion;
+    return !fails(DUZ_FILTER_MSG_GROUP, [&] { return in_Msg.MsgGroup() == c.MsgGroup; }) &&
+           !fails(DUZ_FILTER_MSG_ID, [&] { return in_Msg.MsgId == c.MsgId; }) &&
+           !fails(DUZ_FILTER_ADAPTER, [&] { return in_Msg.hAdapter == c.hAdapter; }) &&
+           !fails(DUZ_FILTER_SERIAL_NUMBER, [&] { return in_Msg.un32SerialNumber == c.un32SerialNumber; }) &&
+           !fails(DUZ_FILTER_MSG_TYPE, [&] { return (in_Msg.MsgType & c.MsgTypeMask) != 0; }) &&
+           !fails(DUZ_FILTER_USER_CONTEXT1, [&] { return in_Msg.un64UserContext1 == c.un64UserContext1; }) &&
+           !fails(DUZ_FILTER_USER_CONTEXT2, [&] { return in_Msg.un64UserContext2 == c.un64UserContext2; });
 }
 
 bool Selects(const DuzFilterContext& in_Filter, const _DUZ_MSG_HEADER& in_Msg)
@@ -184,8 +183,8 @@ void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, Duz
 
     if (queue.IsEmpty())
         in_pFilter->un32LastTick.store(Tick(in_hLib), std::memory_order_relaxed);
-    // From here on the size says whether a peer's count includes the message. An application may have received
-    // it once and sent it on to this host.
+    // From here on the size says whether a peer's count includes the message. An application may have
+    // received it once and sent it on to this host.
     std::uint32_t& un32ReceivedSize = DuzBufHeaderOf(hMsg)->un32ReceivedSize;
     if (!in_pPeer)
         un32ReceivedSize = 0;
