@@ -247,12 +247,9 @@ DUZ_RESULT DuzFilterModify(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
     for (std::uint32_t i = 0; i < infos.un32Nb; ++i)
         callbacks.pFctFilterMsgQueued(callbacks.pvFilterMsgQueuedContext, in_hLib, in_pFilter,
                                       &infos.aInfos[i]);
-    if (!in_pFilter->Queue.IsEmpty()) {
-        if (callbacks.pFctFilterMsgReceived)
-            DuzWakeMsgPostingThread(in_hLib);
-        else if (in_pFilter->un32NbBlocked > 0) // the messages came for a callback that is gone now
-            DUZ_HOSTLIB_EVENT_SET(in_hLib, in_pFilter->hEvent);
-    }
+    // For a callback that is new, or for readers when there is none any more.
+    if (!in_pFilter->Queue.IsEmpty())
+        DuzFilterAnnounce(in_hLib, in_pFilter, nullptr);
     DuzCalculateMsgPostingThreadDelay(in_hLib);
     return DUZ_RESULT_API_OK;
 }

@@ -158,6 +158,8 @@ void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer
                              DUZ_MSG_HANDLE* io_phMsg);
 void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DuzFilterContext* in_pFilter,
                         DUZ_MSG_HANDLE* io_phMsg, DuzFilterBatch* io_pBatch);
+// Somebody shall look at the filter's queue: at the end of the batch when there is one.
+void DuzFilterAnnounce(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DuzFilterBatch* io_pBatch);
 // Signals every filter of the batch once.
 void DuzFilterBatchSignal(DUZ_LIB_HANDLE in_hLib, DuzFilterBatch& io_Batch);
 // Accounting for a message that has left a queue. May run without the main lock: it takes it itself for a

@@ -91,12 +91,15 @@ DUZ_RESULT DUZDestroyMsgFilterEx(DUZ_LIB_HANDLE in_hLib, DUZ_FILTER_HANDLE* io_p
 
     DuzMainGuard guard(in_hLib);
     DuzFilterContext* const pFilter = *io_phFilter;
-    const std::uint32_t un32SilentMs = DUZGetClock() - pFilter->un32LastTick;
     std::uint32_t un32NbFreed = 0;
+    std::uint32_t un32SilentMs = 0;
+    // Nothing of the filter is read before this has found it: another thread may have destroyed it.
     DUZ_RESULT result = DuzFilterDeactivate(in_hLib, pFilter, &un32NbFreed);
-    if (!DuzFailed(result))
+    if (!DuzFailed(result)) {
+        un32SilentMs = DUZGetClock() - pFilter->un32LastTick;
         result = pFilter->fImplicit ? DuzFilterImplicitRelease(in_hLib, pFilter)
                                     : DuzFilterDestroy(in_hLib, pFilter);
+    }
     if (DuzFailed(result))
         return DuzLogFailure(in_hLib, "DUZDestroyMsgFilter", "Filter Destroy Failed", result);
     *io_phFilter = nullptr;

@@ -110,28 +110,6 @@ bool IsTakenReported(const _DUZ_LIB_PARAMS& in_Params, const _DUZ_PEER_CONTEXT& 
     return in_Params.fMsgTakenIncludeAdapters || (!in_Peer.fIsAdapter && in_Msg.un32Format != 1);
 }
 
-// Somebody shall look at the filter's queue: at the end of the batch when there is one.
-void Announce(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DuzFilterBatch* io_pBatch)
-{
-    if (in_pFilter->Callbacks.pFctFilterMsgReceived) {
-        DuzWakeMsgPostingThread(in_hLib);
-        return;
-    }
-    // A thread that comes to wait later finds the message by itself.
-    if (in_pFilter->un32NbBlocked == 0)
-        return;
-    if (!io_pBatch) {
-        DUZ_HOSTLIB_EVENT_SET(in_hLib, in_pFilter->hEvent);
-        return;
-    }
-    if (in_pFilter->pBatch)
-        return;
-    in_pFilter->pBatch = io_pBatch;
-    in_pFilter->pNextInBatch = nullptr;
-    (io_pBatch->pLast ? io_pBatch->pLast->pNextInBatch : io_pBatch->pFirst) = in_pFilter;
-    io_pBatch->pLast = in_pFilter;
-}
-
 } // namespace
 
 void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer,
@@ -194,13 +172,36 @@ void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, Duz
     queue.RaiseMaximum(in_pFilter->un32NbQueuedMax);
     ++in_hLib->Counters.un64RxMsgQueued;
 
+    DuzFilterAnnounce(in_hLib, in_pFilter, io_pBatch);
+
+    // Last, because the callback may even destroy the filter.
     if (in_pFilter->Callbacks.pFctFilterMsgQueued) {
         const _DUZ_MSG_QUEUED_INFO info{hMsg->MsgId, hMsg->hAdapter, hMsg->un64UserContext1,
                                         hMsg->un64UserContext2};
         in_pFilter->Callbacks.pFctFilterMsgQueued(in_pFilter->Callbacks.pvFilterMsgQueuedContext, in_hLib,
                                                   in_pFilter, &info);
     }
-    Announce(in_hLib, in_pFilter, io_pBatch);
+}
+
+void DuzFilterAnnounce(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DuzFilterBatch* io_pBatch)
+{
+    if (in_pFilter->Callbacks.pFctFilterMsgReceived) {
+        DuzWakeMsgPostingThread(in_hLib);
+        return;
+    }
+    // A thread that comes to wait later finds the message by itself.
+    if (in_pFilter->un32NbBlocked == 0)
+        return;
+    if (!io_pBatch) {
+        DUZ_HOSTLIB_EVENT_SET(in_hLib, in_pFilter->hEvent);
+        return;
+    }
+    if (in_pFilter->pBatch)
+        return;
+    in_pFilter->pBatch = io_pBatch;
+    in_pFilter->pNextInBatch = nullptr;
+    (io_pBatch->pLast ? io_pBatch->pLast->pNextInBatch : io_pBatch->pFirst) = in_pFilter;
+    io_pBatch->pLast = in_pFilter;
 }
 
 void DuzFilterBatchSignal(DUZ_LIB_HANDLE in_hLib, DuzFilterBatch& io_Batch)

@@ -74,6 +74,7 @@ void CallBack(DUZ_LIB_HANDLE in_hLib, DuzPostingBatch& io_Batch)
     if (!Callbacks.pFctFilterMsgReceived) {
         // An earlier callback of this pass has turned this one off: the messages are for a receive call now.
         pFilter->Queue.PutBack(Messages);
+        DuzFilterAnnounce(in_hLib, pFilter, nullptr);
         return;
     }
     for (const DUZ_MSG_HANDLE hMsg : Messages) {

@@ -1,6 +1,10 @@
 #include "FilterFixture.h"
+#include "hostlib/DuzPlainApi.h"
 
+#include <atomic>
+#include <functional>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -128,6 +132,41 @@ TEST_F(ExclusiveFilterTest, AChangeKeepsGivesUpAndAddsClaims)
 
     // The claimed key is tested too, so the filter's own criterion selects by it.
     EXPECT_TRUE(pOwner->aParams[0].un32FilterMask & DUZ_FILTER_ADAPTER);
+}
+
+// A change waits for the end of a running callback, and the key may be gone by then.
+TEST_F(ExclusiveFilterTest, AChangeThatHadToWaitIsValidatedAgain)
+{
+    const Fields claim{.un32Mask = CLAIM_ADAPTER, .hAdapter = 7};
+    DuzFilterContext* const pFilter = Create({Fields{}});
+    std::jthread changer;
+    std::atomic<DUZ_RESULT> result = 0;
+    std::function<void()> during = [&] {
+        changer = std::jthread([&] { result = Modify(pFilter, {claim}); });
+        for (bool fWaits = false; !fWaits; std::this_thread::yield()) {
+            DuzMainGuard guard(lib);
+            fWaits = lib->Posting.un32EventDoneNbWaiting == 1;
+        }
+        EXPECT_EQ(result, 0u);
+        EXPECT_TRUE(Create({claim}));
+    };
+    _DUZ_FILTER_CALLBACK_PARAMS callbacks{};
+    callbacks.un32FilterMaxMsgPerCallback = 1;
+    callbacks.pvFilterMsgReceivedContext = &during;
+    callbacks.pFctFilterMsgReceived = [](void* pDuring, DUZ_LIB_HANDLE hLib, DUZ_FILTER_HANDLE,
+                                         std::uint32_t* pun32NbMsg, DUZ_MSG_HANDLE* ahMsg) {
+        EXPECT_EQ(DUZReleaseMsgEx(hLib, &ahMsg[0]), DUZ_RESULT_OK);
+        *pun32NbMsg = 0;
+        (*static_cast<std::function<void()>*>(pDuring))();
+    };
+    {
+        DuzMainGuard guard(lib);
+        EXPECT_EQ(DuzFilterModify(lib, pFilter, 0, nullptr, &callbacks), DUZ_RESULT_API_OK);
+    }
+    EXPECT_TRUE(Offer());
+    while (result == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(result, DUZ_RESULT_API_ACCESS_DENIED);
 }
 
 TEST_F(ExclusiveFilterTest, KeysUsedMostComeFirst)

@@ -1,4 +1,5 @@
 #include "FilterFixture.h"
+#include "hostlib/DuzPlainApi.h"
 
 #include <atomic>
 #include <thread>
@@ -243,7 +244,7 @@ TEST_F(FilterTest, ANewQueuedCallbackLearnsWhatWaits)
 // --- Threads ---------------------------------------------------------------------------------------
 
 class FilterWaitTest : public FilterFixture {
-  protected:
+  public:
     DUZ_RESULT Wait(DuzFilterContext* pFilter, std::uint64_t un64DeadlineMs = DUZ_NO_DEADLINE)
     {
         DuzFilterUser user(pFilter);
@@ -341,6 +342,44 @@ TEST_F(FilterWaitTest, ReadersMissNoMessage)
     readers.clear();
 }
 
+// One callback of a posting pass turns the other filter's off, whose message then is for a reader that
+// already waits.
+TEST_F(FilterWaitTest, AReaderGetsWhatWasMeantForACallback)
+{
+    struct Scene {
+        FilterWaitTest* pTest;
+        DuzFilterContext* pOther;
+        std::jthread reader;
+        std::atomic<DUZ_RESULT> result = 0;
+    } scene{this, nullptr, {}};
+    DuzFilterContext* const pFirst = Create({Fields{}});
+    scene.pOther = Create({Fields{}});
+    _DUZ_FILTER_CALLBACK_PARAMS callbacks{};
+    callbacks.un32FilterMaxMsgPerCallback = 1;
+    callbacks.pvFilterMsgReceivedContext = &scene;
+    callbacks.pFctFilterMsgReceived = [](void* pContext, DUZ_LIB_HANDLE hLib, DUZ_FILTER_HANDLE,
+                                         std::uint32_t* pun32NbMsg, DUZ_MSG_HANDLE* ahMsg) {
+        Scene& s = *static_cast<Scene*>(pContext);
+        EXPECT_EQ(DUZReleaseMsgEx(hLib, &ahMsg[0]), DUZ_RESULT_OK);
+        *pun32NbMsg = 0;
+        const _DUZ_FILTER_CALLBACK_PARAMS none{};
+        EXPECT_EQ(DUZModifyMsgFilter(hLib, s.pOther, 0, nullptr, &none), DUZ_RESULT_API_OK);
+        s.reader = std::jthread([&s] { s.result = s.pTest->Wait(s.pOther); });
+        s.pTest->AwaitBlocked(s.pOther, 1);
+    };
+    {
+        DuzMainGuard guard(lib); // both messages are there before the pass begins
+        for (DuzFilterContext* const pFilter : {pFirst, scene.pOther})
+            EXPECT_EQ(DuzFilterModify(lib, pFilter, 0, nullptr, &callbacks), DUZ_RESULT_API_OK);
+        EXPECT_TRUE(Offer());
+    }
+    while (scene.result == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(scene.result, DUZ_RESULT_API_OK);
+    DuzMainGuard guard(lib); // the callback has returned
+    DuzWaitNoMorePostingToFilters(lib);
+}
+
 TEST_F(FilterWaitTest, TwoThreadsDestroyAFilterThatOthersWaitOn)
 {
     for (int i = 0; i < 100; ++i) {
@@ -359,7 +398,9 @@ TEST_F(FilterWaitTest, TwoThreadsDestroyAFilterThatOthersWaitOn)
             EXPECT_EQ(batch.pFirst, pFilter);
         }
         for (int d = 0; d < 2; ++d)
-            threads.emplace_back([&] { nDestroyed += Destroy(pFilter) == DUZ_RESULT_API_OK; });
+            threads.emplace_back([&, hFilter = pFilter]() mutable {
+                nDestroyed += !DuzFailed(DUZDestroyMsgFilterEx(lib, &hFilter));
+            });
         threads.clear();
         EXPECT_EQ(nDestroyed, 1);
         EXPECT_FALSE(batch.pFirst || batch.pLast);
