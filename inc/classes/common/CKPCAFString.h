@@ -83,10 +83,7 @@ class CKPCAFString {
     // Makes the whole object one cache line.
     static constexpr std::uint32_t INLINE_SIZE = 48;
 
-    static std::string_view View(const char* in_pszText) noexcept
-    {
-        return in_pszText ? in_pszText : "";
-    }
+    static std::string_view View(const char* in_pszText) noexcept { return in_pszText ? in_pszText : ""; }
     std::string_view View() const noexcept { return {mpText, mun32Length}; }
 
     CKPCAFString& Assign(std::string_view in_Text);
