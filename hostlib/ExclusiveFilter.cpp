@@ -281,8 +281,11 @@ DUZ_RESULT DuzExclusiveFilterInsertAll(DUZ_LIB_HANDLE in_hLib, DuzFilterContext*
     return DUZ_RESULT_OK;
 }
 
-DUZ_RESULT DuzExclusiveFilterRemoveAll(DUZ_LIB_HANDLE, DuzFilterContext* in_pFilter)
+DUZ_RESULT DuzExclusiveFilterRemoveAll(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter)
 {
+    if (!in_pFilter->pFirstClaim)
+        return DUZ_RESULT_OK;
+    const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
     while (in_pFilter->pFirstClaim)
         ReleaseClaim(&in_pFilter->pFirstClaim);
     return DUZ_RESULT_OK;
@@ -317,6 +320,7 @@ void DuzMsgSortExclusiveFilters(DUZ_LIB_HANDLE in_hLib)
     for (DuzLinkedList* pList : {&lists.Adapter, &lists.MsgGroup, &lists.UserContext1, &lists.UserContext2,
                                  &lists.UserContextPair}) {
         if (pList->un32Count > 1) {
+            const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
             DuzLink* pFirst = pList->pFirst;
             DuzLink* pLast = pList->pLast;
             DuzListSortInternal(pList, DuzMsgSortExclusiveFiltersListCompare, nullptr, &pFirst, &pLast);

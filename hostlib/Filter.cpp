@@ -152,8 +152,6 @@ DUZ_RESULT ValidateChange(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext* in_pFi
 
 DUZ_RESULT DuzFilterInit(DUZ_LIB_HANDLE in_hLib)
 {
-    in_hLib->Filters = {};
-    in_hLib->Exclusive = {};
     // Fewer are no failure: they are made when they are needed.
     for (std::uint32_t i = 0; i < NB_IMPLICIT_AT_OPEN; ++i) {
         DuzFilterContext* pFilter = nullptr;
@@ -193,7 +191,10 @@ DUZ_RESULT DuzFilterCreate(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbParams
     std::unique_ptr<DuzFilterContext> pFilter = NewContext(SortedCriteria({io_aParams, in_un32NbParams}));
     if (!pFilter)
         return DuzLogFailure(in_hLib, "DuzFilterCreate", DUZ_RESULT_API_NOT_ENOUGH_MEMORY);
-    result = DuzExclusiveFilterInsertAll(in_hLib, pFilter.get());
+    {
+        const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
+        result = DuzExclusiveFilterInsertAll(in_hLib, pFilter.get());
+    }
     if (DuzFailed(result)) {
         DeleteContext(in_hLib, pFilter.release());
         return DuzLogFailure(in_hLib, "DuzFilterCreate", result);
@@ -222,6 +223,7 @@ DUZ_RESULT DuzFilterModify(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
             return DuzLogFailure(in_hLib, "DuzFilterModify", DUZ_RESULT_API_INVALID_FIL_HANDLE);
     }
 
+    const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
     // Everything that can fail comes first.
     _DUZ_FILTER_CALLBACK_PARAMS& callbacks = in_pFilter->Callbacks;
     QueuedInfos infos;
@@ -267,8 +269,13 @@ DUZ_RESULT DuzFilterActivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilte
         DUZ_LOG_ERR(in_hLib, "DuzFilterActivate: %s %s\n", "Filter is in Active state", szDetail);
         return DUZ_RESULT_API_INVALID_STATE;
     }
-    Append(in_pFilter->fImplicit ? in_hLib->Filters.Implicit : in_hLib->Filters.Regular, in_pFilter);
     in_pFilter->fActive = true;
+    if (in_pFilter->fImplicit) {
+        Append(in_hLib->Filters.Implicit, in_pFilter);
+    } else {
+        const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
+        Append(in_hLib->Filters.Regular, in_pFilter);
+    }
     return DUZ_RESULT_API_OK;
 }
 
@@ -279,8 +286,11 @@ DUZ_RESULT DuzFilterDeactivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFil
         *out_pun32NbFreed = 0;
     DuzFilterTable& filters = in_hLib->Filters;
     // Two threads that destroy one filter both come here first.
-    if (!Unlink(filters.Implicit, in_pFilter) && !Unlink(filters.Regular, in_pFilter))
-        return DuzLogFailure(in_hLib, "DuzFilterDeactivate", DUZ_RESULT_API_INVALID_FIL_HANDLE);
+    if (!Unlink(filters.Implicit, in_pFilter)) {
+        const DuzFilterGate::Closed closed(filters.Gate);
+        if (!Unlink(filters.Regular, in_pFilter))
+            return DuzLogFailure(in_hLib, "DuzFilterDeactivate", DUZ_RESULT_API_INVALID_FIL_HANDLE);
+    }
     in_pFilter->fActive = false;
 
     std::uint32_t un32NbFreed = 0;
@@ -316,6 +326,7 @@ DUZ_RESULT DuzFilterDestroy(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter
     (void)DuzFilterFlush(in_hLib, in_pFilter, nullptr, 0);
 
     ++in_hLib->Counters.un32FilterFreed;
+    in_hLib->Counters.un64RxMsgQueued += in_pFilter->Queue.TotalAppended();
     in_hLib->Counters.un64RxMsgConsumedByApp += in_pFilter->Queue.TotalTaken();
     DeleteContext(in_hLib, in_pFilter);
     DuzCalculateMsgPostingThreadDelay(in_hLib);

@@ -2,6 +2,7 @@
 // Everything here runs under the library's main lock unless it says otherwise.
 #pragma once
 
+#include "FilterGate.h"
 #include "FilterQueue.h"
 #include "hostlib/DuzFilterParams.h"
 #include "utillib/DuzPlatform.h"
@@ -49,11 +50,11 @@ struct DuzFilterContext {
     std::uint32_t un32DebugTag1 = 0;
     std::uint32_t un32DebugTag2 = 0;
 
-    std::uint64_t un64LastCallbackMs = 0;
+    std::atomic<std::uint32_t> un32LastTick = 0; // library clock; 0 = none
 
-    // --- written by whoever queues a message, under the main lock ---
-    alignas(64) std::uint32_t un32NbQueuedMax = 0;
-    // Guarded by the main lock, read by the statistics.
+    // --- written now and then, under the main lock ---
+    alignas(64) std::atomic<std::uint32_t> un32NbQueuedMax = 0; // without the lock
+    // Read by the statistics.
     std::uint32_t fError = 0;
     DUZ_RESULT ErrorResult = DUZ_RESULT_API_OK;
     DuzFilterBatch* pBatch = nullptr; // the batch whose list the filter is on
@@ -61,7 +62,7 @@ struct DuzFilterContext {
 
     // A wake reaches every thread that is blocked at that moment; with none blocked it stays for the next
     // call. Guarded by the main lock.
-    std::uint32_t un32NbBlocked = 0;      // threads that wait for the event
+    std::atomic<std::uint32_t> un32NbBlocked = 0; // threads that wait for the event; read by senders
     std::uint32_t un32NbWoken = 0;        // those of them that a wake has reached and that have not left yet
     std::uint64_t un64WakeGeneration = 0; // one more for each wake
     bool fWakePending = false;
@@ -74,7 +75,7 @@ struct DuzFilterContext {
     // for 0.
     alignas(64) std::atomic<std::uint32_t> un32NbUsers = 0;
     std::atomic<bool> fDying = false;
-    std::atomic<std::uint32_t> un32LastTick = 0; // library clock; 0 = none
+    std::uint64_t un64LastCallbackMs = 0;
     std::atomic<std::uint64_t> un64NbReceiveWithMsg = 0;
     std::atomic<std::uint64_t> un64NbReceiveWithoutMsg = 0;
 
@@ -102,10 +103,11 @@ class DuzFilterUser {
 struct DuzFilterList {
     DuzFilterContext* pFirst = nullptr;
     DuzFilterContext* pLast = nullptr;
-    std::uint32_t un32LastLeakCheck = 0; // library clock
+    std::atomic<std::uint32_t> un32LastLeakCheck = 0; // library clock
 };
 
 struct DuzFilterTable {
+    DuzFilterGate Gate;
     DuzFilterList Regular; // active, in the order of activation
     DuzFilterList Implicit;
     DuzFilterList FreeImplicit;
@@ -156,6 +158,9 @@ void DuzFilterExpelUsers(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
 void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer,
                              DuzFilterContext* in_pSingle, DuzFilterList* in_pList, DuzFilterBatch* io_pBatch,
                              DUZ_MSG_HANDLE* io_phMsg);
+// The same for a message of this host, without the main lock, when exactly one regular filter selects it and
+// nothing else has to be done. False: the message has not gone anywhere.
+bool DuzMsgDispatchQuickly(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
 void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DuzFilterContext* in_pFilter,
                         DUZ_MSG_HANDLE* io_phMsg, DuzFilterBatch* io_pBatch);
 // Somebody shall look at the filter's queue: at the end of the batch when there is one.

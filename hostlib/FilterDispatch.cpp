@@ -42,6 +42,14 @@ bool Selects(const DuzFilterContext& in_Filter, const _DUZ_MSG_HEADER& in_Msg)
     return false;
 }
 
+// Mostly the clock has not gone on: then the line stays in the caches of all who read it.
+void SetLastTick(DUZ_LIB_HANDLE in_hLib, DuzFilterContext& io_Filter)
+{
+    const std::uint32_t un32Now = Tick(in_hLib);
+    if (io_Filter.un32LastTick.load(std::memory_order_relaxed) != un32Now)
+        io_Filter.un32LastTick.store(un32Now, std::memory_order_relaxed);
+}
+
 void WarnOfLeak(DUZ_LIB_HANDLE in_hLib, DuzFilterContext& in_Filter, std::uint32_t in_un32Now)
 {
     const std::uint32_t un32LastTick = in_Filter.un32LastTick;
@@ -69,9 +77,9 @@ void WarnOfLeak(DUZ_LIB_HANDLE in_hLib, DuzFilterContext& in_Filter, std::uint32
 void WarnOfLeaks(DUZ_LIB_HANDLE in_hLib, DuzFilterList& io_List)
 {
     const std::uint32_t un32Now = Tick(in_hLib);
-    if (io_List.un32LastLeakCheck == un32Now)
+    if (io_List.un32LastLeakCheck.load(std::memory_order_relaxed) == un32Now)
         return;
-    io_List.un32LastLeakCheck = un32Now;
+    io_List.un32LastLeakCheck.store(un32Now, std::memory_order_relaxed);
     for (DuzFilterContext* pFilter = io_List.pFirst; pFilter; pFilter = pFilter->pNext)
         WarnOfLeak(in_hLib, *pFilter, un32Now);
 }
@@ -143,6 +151,35 @@ void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer
         DuzMsgPostToFilter(in_hLib, in_pPeer, pSelected, io_phMsg, io_pBatch);
 }
 
+bool DuzMsgDispatchQuickly(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
+{
+    DuzFilterTable& filters = in_hLib->Filters;
+    const DuzExclusiveFilters& claims = in_hLib->Exclusive;
+    const DuzFilterGate::Reader reader(filters.Gate);
+    if (!reader || in_hLib->fClosing || claims.Adapter.pFirst || claims.MsgGroup.pFirst ||
+        claims.UserContext1.pFirst || claims.UserContext2.pFirst || claims.UserContextPair.pFirst ||
+        filters.Regular.un32LastLeakCheck.load(std::memory_order_relaxed) != Tick(in_hLib))
+        return false;
+
+    DuzFilterContext* pSelected = nullptr;
+    for (DuzFilterContext* pFilter = filters.Regular.pFirst; pFilter; pFilter = pFilter->pNext)
+        if (Selects(*pFilter, *in_hMsg) && std::exchange(pSelected, pFilter))
+            return false;
+    if (!pSelected || pSelected->Callbacks.pFctFilterMsgQueued)
+        return false;
+
+    if (!pSelected->Queue.HasNew())
+        SetLastTick(in_hLib, *pSelected);
+    DuzBufHeaderOf(in_hMsg)->un32ReceivedSize = 0;
+    pSelected->Queue.Append(in_hMsg);
+    pSelected->Queue.RaiseMaximum(pSelected->un32NbQueuedMax);
+    if (pSelected->Callbacks.pFctFilterMsgReceived)
+        DUZ_EVENT_SET(in_hLib->Posting.hWakeEvent);
+    else if (pSelected->un32NbBlocked > 0)
+        DUZ_EVENT_SET(pSelected->hEvent);
+    return true;
+}
+
 void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DuzFilterContext* in_pFilter,
                         DUZ_MSG_HANDLE* io_phMsg, DuzFilterBatch* io_pBatch)
 {
@@ -159,8 +196,8 @@ void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, Duz
         return;
     }
 
-    if (queue.IsEmpty())
-        in_pFilter->un32LastTick.store(Tick(in_hLib), std::memory_order_relaxed);
+    if (!queue.HasNew())
+        SetLastTick(in_hLib, *in_pFilter);
     // From here on the size says whether a peer's count includes the message. An application may have
     // received it once and sent it on to this host.
     std::uint32_t& un32ReceivedSize = DuzBufHeaderOf(hMsg)->un32ReceivedSize;
@@ -168,19 +205,18 @@ void DuzMsgPostToFilter(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, Duz
         un32ReceivedSize = 0;
     else if (un32ReceivedSize != 0)
         CountAsPending(in_hLib, *in_pPeer);
+    // Once it is in the queue a receiver may have it.
+    const _DUZ_MSG_QUEUED_INFO info{hMsg->MsgId, hMsg->hAdapter, hMsg->un64UserContext1,
+                                    hMsg->un64UserContext2};
     queue.Append(hMsg);
     queue.RaiseMaximum(in_pFilter->un32NbQueuedMax);
-    ++in_hLib->Counters.un64RxMsgQueued;
 
     DuzFilterAnnounce(in_hLib, in_pFilter, io_pBatch);
 
     // Last, because the callback may even destroy the filter.
-    if (in_pFilter->Callbacks.pFctFilterMsgQueued) {
-        const _DUZ_MSG_QUEUED_INFO info{hMsg->MsgId, hMsg->hAdapter, hMsg->un64UserContext1,
-                                        hMsg->un64UserContext2};
+    if (in_pFilter->Callbacks.pFctFilterMsgQueued)
         in_pFilter->Callbacks.pFctFilterMsgQueued(in_pFilter->Callbacks.pvFilterMsgQueuedContext, in_hLib,
                                                   in_pFilter, &info);
-    }
 }
 
 void DuzFilterAnnounce(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DuzFilterBatch* io_pBatch)

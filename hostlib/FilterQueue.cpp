@@ -1,77 +1,87 @@
 #include "FilterQueue.h"
 
+#include <algorithm>
 #include <utility>
+
+namespace {
+
+// The message lies in its sender's cache. While the receiver works on the one before, it can come over.
+void Prefetch(const _DUZ_MSG_HEADER& in_Msg)
+{
+    constexpr std::uint32_t LINE = 64;
+    constexpr std::uint32_t MAX_LENGTH = 32 * LINE;
+    const auto* const pStart = reinterpret_cast<const char*>(&in_Msg);
+    const std::uint32_t un32Length = std::min(in_Msg.un32Length.Get(), MAX_LENGTH);
+    for (std::uint32_t i = LINE; i < un32Length; i += LINE)
+        __builtin_prefetch(pStart + i);
+}
+
+} // namespace
 
 DuzFilterQueue::~DuzFilterQueue()
 {
-    if (mhReadLock)
-        DUZ_CRITICAL_SECTION_DESTROY(mhReadLock);
+    if (mhLock)
+        DUZ_CRITICAL_SECTION_DESTROY(mhLock);
 }
 
-void DuzFilterQueue::MoveIncoming()
+void DuzFilterQueue::TakeOver()
 {
-    if (!mIncoming.hHead)
+    if (!mhNewest.load())
         return;
-    if (mOutgoing.hTail)
-        DuzBufHeaderOf(mOutgoing.hTail)->hNext = mIncoming.hHead;
-    else
-        mOutgoing.hHead = mIncoming.hHead;
-    mOutgoing.hTail = mIncoming.hTail;
-    mIncoming = {};
+    const DUZ_MSG_HANDLE hNewest = mhNewest.exchange(nullptr);
+    DUZ_MSG_HANDLE hOldest = nullptr;
+    for (DUZ_MSG_HANDLE hMsg = hNewest; hMsg;)
+        hMsg = std::exchange(DuzBufHeaderOf(hMsg)->hNext, std::exchange(hOldest, hMsg));
+    (mhHead ? DuzBufHeaderOf(mhTail)->hNext : mhHead) = hOldest;
+    mhTail = hNewest;
 }
 
-std::uint32_t DuzFilterQueue::TakeFromOutgoing(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
+bool DuzFilterQueue::IsEmpty()
 {
+    DuzSectionGuard guard(mhLock);
+    return !mhHead && !mhNewest.load();
+}
+
+std::uint32_t DuzFilterQueue::Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
+{
+    DuzSectionGuard guard(mhLock);
     std::uint32_t un32Nb = 0;
-    while (un32Nb < in_un32Max && mOutgoing.hHead) {
-        const DUZ_MSG_HANDLE hMsg = mOutgoing.hHead;
-        mOutgoing.hHead = std::exchange(DuzBufHeaderOf(hMsg)->hNext, nullptr);
-        out_ahMsg[un32Nb++] = hMsg;
+    while (un32Nb < in_un32Max) {
+        if (!mhHead)
+            TakeOver();
+        if (!mhHead)
+            break;
+        out_ahMsg[un32Nb++] = mhHead;
+        mhHead = std::exchange(DuzBufHeaderOf(mhHead)->hNext, nullptr);
     }
-    if (!mOutgoing.hHead)
-        mOutgoing.hTail = nullptr;
     if (un32Nb > 0)
         CountTaken(un32Nb);
+    if (mhHead)
+        Prefetch(*mhHead);
     return un32Nb;
-}
-
-std::uint32_t DuzFilterQueue::TakeOutgoing(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
-{
-    DuzSectionGuard guard(mhReadLock);
-    return TakeFromOutgoing(in_un32Max, out_ahMsg);
-}
-
-std::uint32_t DuzFilterQueue::TakeLocked(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
-{
-    DuzSectionGuard guard(mhReadLock);
-    MoveIncoming();
-    return TakeFromOutgoing(in_un32Max, out_ahMsg);
 }
 
 void DuzFilterQueue::PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages)
 {
-    DuzSectionGuard guard(mhReadLock);
+    DuzSectionGuard guard(mhLock);
     for (std::size_t i = in_Messages.size(); i-- > 0;) {
-        DuzBufHeaderOf(in_Messages[i])->hNext = mOutgoing.hHead;
-        if (!mOutgoing.hHead)
-            mOutgoing.hTail = in_Messages[i];
-        mOutgoing.hHead = in_Messages[i];
+        if (!mhHead)
+            mhTail = in_Messages[i];
+        DuzBufHeaderOf(in_Messages[i])->hNext = std::exchange(mhHead, in_Messages[i]);
     }
-    mun64Taken.store(mun64Taken.load(std::memory_order_relaxed) - in_Messages.size(),
-                     std::memory_order_release);
+    CountTaken(-in_Messages.size());
 }
 
 DUZ_MSG_HANDLE DuzFilterQueue::Remove(DUZ_ADAPTER_HANDLE in_hAdapter)
 {
-    DuzSectionGuard guard(mhReadLock);
-    MoveIncoming();
+    DuzSectionGuard guard(mhLock);
+    TakeOver();
 
     DUZ_MSG_HANDLE hRemoved = nullptr;
     DUZ_MSG_HANDLE* phRemovedEnd = &hRemoved;
-    DUZ_MSG_HANDLE* phKeptEnd = &mOutgoing.hHead;
+    DUZ_MSG_HANDLE* phKeptEnd = &mhHead;
     std::uint32_t un32Nb = 0;
-    mOutgoing.hTail = nullptr;
-    for (DUZ_MSG_HANDLE hMsg = mOutgoing.hHead; hMsg; hMsg = DuzBufHeaderOf(hMsg)->hNext) {
+    for (DUZ_MSG_HANDLE hMsg = mhHead; hMsg; hMsg = DuzBufHeaderOf(hMsg)->hNext) {
         if (in_hAdapter == 0 || hMsg->hAdapter == in_hAdapter) {
             *phRemovedEnd = hMsg;
             phRemovedEnd = &DuzBufHeaderOf(hMsg)->hNext;
@@ -79,7 +89,7 @@ DUZ_MSG_HANDLE DuzFilterQueue::Remove(DUZ_ADAPTER_HANDLE in_hAdapter)
         } else {
             *phKeptEnd = hMsg;
             phKeptEnd = &DuzBufHeaderOf(hMsg)->hNext;
-            mOutgoing.hTail = hMsg;
+            mhTail = hMsg;
         }
     }
     *phRemovedEnd = nullptr;

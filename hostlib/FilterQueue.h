@@ -1,28 +1,32 @@
 // The messages that wait in one filter.
 //
-// Senders and receivers would meet at the main lock for every single message. So the queue has two parts:
-// senders append to the incoming part under the main lock, receivers take from the outgoing part under the
-// queue's own lock, and only a receiver that finds its part empty takes the main lock, to move over all that
-// has come in meanwhile. The messages stay in order.
+// Senders push onto a chain, the newest first, and touch nothing else that receivers use. A receiver takes
+// from a list of its own side, under the queue's lock; when that is empty it takes the whole chain over and
+// turns it round. So the messages stay in order, and neither side needs the main lock.
 #pragma once
 
 #include "MsgBuffer.h"
 #include "utillib/DuzPlatform.h"
 
-#include <algorithm>
-
 class DuzFilterQueue {
   public:
-    DUZ_RESULT Create() { return DUZ_CRITICAL_SECTION_CREATE(&mhReadLock); }
+    DUZ_RESULT Create() { return DUZ_CRITICAL_SECTION_CREATE(&mhLock); }
     DuzFilterQueue() = default;
     ~DuzFilterQueue();
     DuzFilterQueue(const DuzFilterQueue&) = delete;
     DuzFilterQueue& operator=(const DuzFilterQueue&) = delete;
 
-    // --- under the main lock ---
-    void Append(DUZ_MSG_HANDLE in_hMsg);
-    // Up to in_un32Max messages from the head. For whoever already holds the main lock.
-    std::uint32_t TakeLocked(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg);
+    void Append(DUZ_MSG_HANDLE in_hMsg)
+    {
+        // Counted first, so that the message can't be taken before it counts.
+        mun64Appended.fetch_add(1, std::memory_order_relaxed);
+        DUZ_MSG_HANDLE& hNext = DuzBufHeaderOf(in_hMsg)->hNext;
+        hNext = mhNewest.load(std::memory_order_relaxed);
+        while (!mhNewest.compare_exchange_weak(hNext, in_hMsg)) {
+        }
+    }
+    // Up to in_un32Max messages from the head.
+    std::uint32_t Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg);
     // Gives back what was taken last, in the same order.
     void PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages);
     // Takes out every message of a peer, or every one for 0. They come as a chain through hNext.
@@ -30,21 +34,17 @@ class DuzFilterQueue {
     // From the head, with the queue's lock held: the visitor must not call into the application.
     template <typename Visitor> void ForEach(Visitor&& in_Visit)
     {
-        DuzSectionGuard guard(mhReadLock);
-        MoveIncoming();
-        for (DUZ_MSG_HANDLE hMsg = mOutgoing.hHead; hMsg; hMsg = DuzBufHeaderOf(hMsg)->hNext)
+        DuzSectionGuard guard(mhLock);
+        TakeOver();
+        for (DUZ_MSG_HANDLE hMsg = mhHead; hMsg; hMsg = DuzBufHeaderOf(hMsg)->hNext)
             in_Visit(*hMsg);
     }
-    // Looks at the receivers' part only when the incoming one is empty.
-    bool IsEmpty() const { return !mIncoming.hHead && Count() == 0; }
-    // Raises a maximum to the number of messages that wait.
-    void RaiseMaximum(std::uint32_t& io_un32Maximum);
 
-    // --- without the main lock ---
-    // Only what is in the outgoing part; 0 says nothing about the incoming one.
-    std::uint32_t TakeOutgoing(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg);
-
-    // Exact for whoever holds the main lock while nobody receives; a recent value for anybody else.
+    // Exact: a receiver may go to sleep on it.
+    bool IsEmpty();
+    // Whether something has come since a receiver last looked; a cheap hint.
+    bool HasNew() const { return mhNewest.load(std::memory_order_relaxed) != nullptr; }
+    // Exact while nobody sends or receives.
     std::uint32_t Count() const
     {
         // In this order: every message that counts as taken then counts as appended too.
@@ -53,46 +53,40 @@ class DuzFilterQueue {
     }
     std::uint64_t TotalAppended() const { return mun64Appended.load(std::memory_order_relaxed); }
     std::uint64_t TotalTaken() const { return mun64Taken.load(std::memory_order_relaxed); }
+    // Raises a maximum to the number of messages that wait.
+    void RaiseMaximum(std::atomic<std::uint32_t>& io_un32Maximum);
 
   private:
-    struct List {
-        DUZ_MSG_HANDLE hHead = nullptr;
-        DUZ_MSG_HANDLE hTail = nullptr;
-    };
-    void MoveIncoming();
-    std::uint32_t TakeFromOutgoing(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg);
-    void CountTaken(std::uint32_t in_un32Nb)
+    void TakeOver();
+    void CountTaken(std::uint64_t in_un64Nb)
     {
-        mun64Taken.store(mun64Taken.load(std::memory_order_relaxed) + in_un32Nb, std::memory_order_release);
+        mun64Taken.store(mun64Taken.load(std::memory_order_relaxed) + in_un64Nb, std::memory_order_release);
     }
 
-    // On a cache line of their own, because only senders write them.
-    alignas(64) List mIncoming;                   // guarded by the main lock
-    std::atomic<std::uint64_t> mun64Appended = 0; // written under the main lock
-    std::uint64_t mun64TakenBefore = 0;           // an older mun64Taken; guarded by the main lock
+    // On a cache line of their own, because senders write them all the time.
+    alignas(64) std::atomic<DUZ_MSG_HANDLE> mhNewest = nullptr;
+    std::atomic<std::uint64_t> mun64Appended = 0;
+    std::atomic<std::uint64_t> mun64TakenBefore = 0; // an older mun64Taken
 
-    alignas(64) DUZ_CRITICAL_SECTION mhReadLock = nullptr; // taken after the main lock
-    List mOutgoing;                                        // guarded by mhReadLock
-    std::atomic<std::uint64_t> mun64Taken = 0;             // written under mhReadLock
+    alignas(64) DUZ_CRITICAL_SECTION mhLock = nullptr; // guards what follows; taken after the main lock
+    DUZ_MSG_HANDLE mhHead = nullptr;
+    DUZ_MSG_HANDLE mhTail = nullptr;
+    std::atomic<std::uint64_t> mun64Taken = 0;
 };
 
-inline void DuzFilterQueue::Append(DUZ_MSG_HANDLE in_hMsg)
-{
-    DuzBufHeaderOf(in_hMsg)->hNext = nullptr;
-    if (mIncoming.hTail)
-        DuzBufHeaderOf(mIncoming.hTail)->hNext = in_hMsg;
-    else
-        mIncoming.hHead = in_hMsg;
-    mIncoming.hTail = in_hMsg;
-    mun64Appended.store(mun64Appended.load(std::memory_order_relaxed) + 1, std::memory_order_release);
-}
-
-inline void DuzFilterQueue::RaiseMaximum(std::uint32_t& io_un32Maximum)
+inline void DuzFilterQueue::RaiseMaximum(std::atomic<std::uint32_t>& io_un32Maximum)
 {
     // The receivers' counter is read only when the count could be a new maximum.
     const std::uint64_t un64Appended = mun64Appended.load(std::memory_order_relaxed);
-    if (un64Appended - mun64TakenBefore <= io_un32Maximum)
+    std::uint32_t un32Maximum = io_un32Maximum.load(std::memory_order_relaxed);
+    if (un64Appended - mun64TakenBefore.load(std::memory_order_relaxed) <= un32Maximum)
         return;
-    mun64TakenBefore = mun64Taken.load(std::memory_order_relaxed);
-    io_un32Maximum = std::max(io_un32Maximum, static_cast<std::uint32_t>(un64Appended - mun64TakenBefore));
+    const std::uint64_t un64Taken = mun64Taken.load(std::memory_order_relaxed);
+    mun64TakenBefore.store(un64Taken, std::memory_order_relaxed);
+    // Negative when others have sent and received meanwhile.
+    const auto n64Count = static_cast<std::int64_t>(un64Appended - un64Taken);
+    while (n64Count > un32Maximum &&
+           !io_un32Maximum.compare_exchange_weak(un32Maximum, static_cast<std::uint32_t>(n64Count),
+                                                 std::memory_order_relaxed)) {
+    }
 }

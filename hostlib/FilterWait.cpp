@@ -60,9 +60,16 @@ DUZ_RESULT DuzFilterWait(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
             continue;
         }
 
-        DUZ_EVENT_RESET(in_pFilter->hEvent);
+        // A sender queues its message and then looks whether somebody is blocked. So this thread says that it
+        // is, and then looks at the queue once more.
         const std::uint64_t un64WakeGeneration = in_pFilter->un64WakeGeneration;
         ++in_pFilter->un32NbBlocked;
+        DUZ_EVENT_RESET(in_pFilter->hEvent);
+        if (!in_pFilter->Queue.IsEmpty()) {
+            if (--in_pFilter->un32NbBlocked > 0) // the event may have been set for them
+                DUZ_EVENT_SET(in_pFilter->hEvent);
+            return DUZ_RESULT_API_OK;
+        }
         {
             DuzMainRelease release(in_hLib);
             (void)DUZ_EVENT_WAIT(in_pFilter->hEvent, un32TimeoutMs);

@@ -18,7 +18,7 @@
 struct alignas(64) DuzCounters {
     std::uint64_t un64RxMsg = 0;
     std::uint64_t un64RxMsgRedundant = 0;
-    std::uint64_t un64RxMsgQueued = 0;
+    std::uint64_t un64RxMsgQueued = 0; // of filters that are gone; living ones count their own
     std::uint64_t un64RxMsgNotQueued = 0;
     std::uint32_t un32LastMsgIdNotQueued = 0;
     std::atomic<std::uint64_t> un64RxMsgConsumedByApp =

@@ -30,6 +30,18 @@ void SendPutOffMsgs(DUZ_LIB_HANDLE in_hLib, DuzFilterContext& io_Filter, std::ui
     }
 }
 
+// Falling asleep and being woken costs both sides more than the next message mostly takes to come.
+bool SpinForMsg(const DuzFilterQueue& in_Queue)
+{
+    constexpr int SPINS = 400;
+    for (int i = 0; i < SPINS; ++i) {
+        if (in_Queue.HasNew())
+            return true;
+        __builtin_ia32_pause();
+    }
+    return false;
+}
+
 } // namespace
 
 DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbMsgToSend,
@@ -57,7 +69,9 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
         return DuzMsgWait(in_hLib, in_pFilter, in_un32TimeoutMs, nullptr);
 
     DUZ_RESULT result = DUZ_RESULT_API_OK;
-    std::uint32_t un32Nb = Filter.Queue.TakeOutgoing(un32Capacity, out_ahMsg);
+    std::uint32_t un32Nb = Filter.Queue.Take(un32Capacity, out_ahMsg);
+    if (un32Nb == 0 && in_un32TimeoutMs != 0 && SpinForMsg(Filter.Queue))
+        un32Nb = Filter.Queue.Take(un32Capacity, out_ahMsg);
     if (un32Nb == 0) {
         const std::uint64_t un64Deadline = DuzDeadlineIn(in_un32TimeoutMs);
         DuzMainGuard guard(in_hLib);
@@ -65,7 +79,7 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
         while (un32Nb == 0 && !DuzFailed(result)) {
             result = DuzFilterWait(in_hLib, in_pFilter, un64Deadline);
             if (!DuzFailed(result))
-                un32Nb = Filter.Queue.TakeLocked(un32Capacity, out_ahMsg);
+                un32Nb = Filter.Queue.Take(un32Capacity, out_ahMsg);
         }
     }
 

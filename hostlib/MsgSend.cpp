@@ -131,6 +131,12 @@ DUZ_RESULT DuzMsgPrepare(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
     return DUZ_RESULT_API_OK;
 }
 
+bool DuzMsgRouteQuickly(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
+{
+    return IsThisHost(in_hMsg->hAdapter) && in_hMsg->MsgType != DUZ_MSG_TYPE_RESPONSE &&
+           IsUserDefined(in_hMsg->MsgGroup()) && DuzMsgDispatchQuickly(in_hLib, in_hMsg);
+}
+
 DUZ_RESULT DuzMsgRoute(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg, bool in_fKick)
 {
     const DUZ_ADAPTER_HANDLE hTarget = in_hMsg->hAdapter;

@@ -36,6 +36,9 @@ void DuzMsgSendUninit(DUZ_LIB_HANDLE in_hLib);
 DUZ_RESULT DuzMsgPrepare(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
 // Delivers a prepared message; under the main lock.
 DUZ_RESULT DuzMsgRoute(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg, bool in_fKick);
+// Delivers a prepared message without the main lock where that is possible: from this host to one filter of
+// its own. False: it is still to be routed.
+bool DuzMsgRouteQuickly(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
 // The payload's first words as level-1 traces, and the end of the line.
 void DuzMsgTracePayload(DUZ_LIB_HANDLE in_hLib, const _DUZ_MSG_HEADER& in_Msg);
 

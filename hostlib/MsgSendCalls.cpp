@@ -127,6 +127,8 @@ DUZ_RESULT SendOne(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE* io_phMsg, const _DUZ_
         return SendWithResponseFilter(in_hLib, hMsg, in_pszCall, in_Options.phImplicitFilter);
     if (in_Options.hCoalescingFilter && PutOff(in_hLib, in_Options.hCoalescingFilter, hMsg))
         return DUZ_RESULT_OK;
+    if (DuzMsgRouteQuickly(in_hLib, hMsg))
+        return DUZ_RESULT_API_OK;
     DuzMainGuard guard(in_hLib);
     return ReportFailure(in_hLib, in_pszCall, DuzMsgRoute(in_hLib, hMsg, true));
 }

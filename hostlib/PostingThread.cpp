@@ -31,7 +31,7 @@ bool FillBatch(DuzPostingBatch& out_Batch, DuzFilterContext& io_Filter, std::uin
 {
     io_Filter.un32LastTick = static_cast<std::uint32_t>(in_un64Now);
     out_Batch.un32NbMsg =
-        io_Filter.Queue.TakeLocked(io_Filter.Callbacks.un32FilterMaxMsgPerCallback, out_Batch.ahMsg.data());
+        io_Filter.Queue.Take(io_Filter.Callbacks.un32FilterMaxMsgPerCallback, out_Batch.ahMsg.data());
     if (out_Batch.un32NbMsg == 0) {
         if (!IsTimerDue(io_Filter, in_un64Now))
             return false;
@@ -270,6 +270,10 @@ void DuzDestroyMsgReceiveThread(DUZ_LIB_HANDLE in_hLib)
 {
     DuzPostingThread& Posting = in_hLib->Posting;
     if (Posting.hThread) {
+        // The closing flag sends senders to the main lock; those who came before it may still set the event.
+        {
+            const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
+        }
         Posting.fRunning = false;
         DUZ_HOSTLIB_EVENT_SET(in_hLib, Posting.hWakeEvent);
         DuzMainRelease release(in_hLib);

@@ -14,17 +14,20 @@ namespace {
 // Messages in and through the filters. Filters that are gone have left their part in the library's counters.
 struct FilterTotals {
     std::uint32_t un32Queued = 0;
+    std::uint64_t un64Appended = 0;
     std::uint64_t un64Taken = 0;
 };
 
 FilterTotals SumFilters(DUZ_LIB_HANDLE hLib)
 {
     FilterTotals totals;
+    totals.un64Appended = hLib->Counters.un64RxMsgQueued;
     totals.un64Taken = hLib->Counters.un64RxMsgConsumedByApp;
     for (const DuzFilterList* const pList :
          {&hLib->Filters.Regular, &hLib->Filters.Implicit, &hLib->Filters.FreeImplicit})
         for (const DuzFilterContext* pFilter = pList->pFirst; pFilter; pFilter = pFilter->pNext) {
             totals.un32Queued += pFilter->Queue.Count();
+            totals.un64Appended += pFilter->Queue.TotalAppended();
             totals.un64Taken += pFilter->Queue.TotalTaken();
         }
     return totals;
@@ -41,9 +44,10 @@ void FillStats(DUZ_LIB_HANDLE hLib, _DUZ_LIB_STATS& stats, std::uint32_t* pun32M
                                    stats.un64BufPoolHitRelease - stats.un64BufPoolMissFree);
     stats.un64RxMsg = counters.un64RxMsg;
     stats.un64RxMsgRedundant = counters.un64RxMsgRedundant;
-    stats.un64RxMsgQueued = counters.un64RxMsgQueued;
     stats.un64RxMsgNotQueued = counters.un64RxMsgNotQueued;
-    stats.un64RxMsgConsumedByApp = SumFilters(hLib).un64Taken;
+    const FilterTotals totals = SumFilters(hLib);
+    stats.un64RxMsgQueued = totals.un64Appended;
+    stats.un64RxMsgConsumedByApp = totals.un64Taken;
     stats.un64RxMsgDroppedFilter = counters.un64RxMsgDroppedFilter;
     stats.un64TxMsg = counters.un64TxMsg;
     stats.un32TxMsgQueued = counters.un32TxMsgQueued;

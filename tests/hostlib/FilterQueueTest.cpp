@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <memory>
-#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -28,11 +27,10 @@ class FilterQueueTest : public testing::Test {
         mQueue.Append(&msg);
         return &msg;
     }
-    std::vector<std::uint32_t> TakeSerials(std::uint32_t un32Max, bool fLocked)
+    std::vector<std::uint32_t> TakeSerials(std::uint32_t un32Max)
     {
         std::vector<DUZ_MSG_HANDLE> messages(un32Max);
-        messages.resize(fLocked ? mQueue.TakeLocked(un32Max, messages.data())
-                                : mQueue.TakeOutgoing(un32Max, messages.data()));
+        messages.resize(mQueue.Take(un32Max, messages.data()));
         std::vector<std::uint32_t> serials;
         for (const DUZ_MSG_HANDLE hMsg : messages)
             serials.push_back(hMsg->un32SerialNumber);
@@ -48,11 +46,11 @@ TEST_F(FilterQueueTest, KeepsTheOrderOverBothParts)
 {
     for (std::uint32_t i = 1; i <= 3; ++i)
         Append(1, i);
-    EXPECT_EQ(TakeSerials(9, false), Serials{}); // nothing has been moved over yet
-    EXPECT_EQ(TakeSerials(1, true), Serials{1});
+    EXPECT_EQ(TakeSerials(1), Serials{1});
     Append(1, 4);
-    EXPECT_EQ(TakeSerials(1, false), Serials{2});
-    EXPECT_EQ(TakeSerials(9, true), (Serials{3, 4}));
+    EXPECT_EQ(TakeSerials(1), Serials{2});
+    EXPECT_FALSE(mQueue.IsEmpty());
+    EXPECT_EQ(TakeSerials(9), (Serials{3, 4}));
     EXPECT_TRUE(mQueue.IsEmpty());
     EXPECT_EQ(mQueue.TotalAppended(), 4u);
 }
@@ -62,7 +60,7 @@ TEST_F(FilterQueueTest, RemovesOnePeerAndKeepsTheOthersInOrder)
     for (const DUZ_ADAPTER_HANDLE hOther : {7u, 0u}) { // a part, then all
         for (std::uint32_t i = 1; i <= 6; ++i)
             Append(i % 2 ? 7 : 8, i);
-        EXPECT_EQ(TakeSerials(1, true), Serials{1}); // so that the messages lie in both parts
+        EXPECT_EQ(TakeSerials(1), Serials{1}); // so that the messages lie in both parts
         Append(7, 7);
 
         Serials removed;
@@ -72,13 +70,13 @@ TEST_F(FilterQueueTest, RemovesOnePeerAndKeepsTheOthersInOrder)
         EXPECT_EQ(mQueue.Count(), hOther ? 3u : 0u);
 
         Append(8, 8); // the tail must be right after the last message was removed
-        EXPECT_EQ(TakeSerials(9, true), hOther ? (Serials{2, 4, 6, 8}) : Serials{8});
+        EXPECT_EQ(TakeSerials(9), hOther ? (Serials{2, 4, 6, 8}) : Serials{8});
     }
 }
 
 TEST_F(FilterQueueTest, KnowsTheHighestCount)
 {
-    std::uint32_t un32Maximum = 0;
+    std::atomic<std::uint32_t> un32Maximum = 0;
     const auto append = [&](int n) {
         while (n-- > 0) {
             Append(1, 1);
@@ -86,7 +84,7 @@ TEST_F(FilterQueueTest, KnowsTheHighestCount)
         }
     };
     append(3);
-    EXPECT_EQ(TakeSerials(2, true).size(), 2u);
+    EXPECT_EQ(TakeSerials(2).size(), 2u);
     append(2);
     EXPECT_EQ(un32Maximum, 3u);
     append(2);
@@ -101,7 +99,6 @@ TEST_F(FilterQueueTest, ManySendersAndReceivers)
     constexpr std::uint32_t RECEIVERS = 3;
     constexpr std::uint32_t PER_SENDER = 30000;
     std::vector<TestMsg> messages(SENDERS * PER_SENDER);
-    std::mutex mainLock;
     std::atomic<std::uint32_t> un32Received = 0;
     std::atomic<bool> fOrdered = true;
     std::atomic<bool> fCountSane = true;
@@ -113,7 +110,6 @@ TEST_F(FilterQueueTest, ManySendersAndReceivers)
                 _DUZ_MSG_HEADER& msg = messages[s * PER_SENDER + i].Msg;
                 msg.hAdapter = s;
                 msg.un32SerialNumber = i + 1;
-                std::lock_guard lock(mainLock);
                 mQueue.Append(&msg);
             }
         });
@@ -122,11 +118,7 @@ TEST_F(FilterQueueTest, ManySendersAndReceivers)
             std::uint32_t aun32Last[SENDERS] = {};
             DUZ_MSG_HANDLE ahMsg[16];
             while (un32Received < messages.size()) {
-                std::uint32_t un32Nb = mQueue.TakeOutgoing(r + 1, ahMsg);
-                if (un32Nb == 0) {
-                    std::lock_guard lock(mainLock);
-                    un32Nb = mQueue.TakeLocked(r + 1, ahMsg);
-                }
+                const std::uint32_t un32Nb = mQueue.Take(r + 1, ahMsg);
                 if (mQueue.Count() > messages.size())
                     fCountSane = false;
                 for (std::uint32_t i = 0; i < un32Nb; ++i) {

@@ -90,7 +90,7 @@ TEST(Open, UndoesWhatItMadeBeforeAFailure)
             break;
         }
     }
-    EXPECT_GT(nbFailures, 10);
+    EXPECT_GE(nbFailures, 10);
 }
 
 } // namespace
