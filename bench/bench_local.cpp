@@ -57,6 +57,9 @@ class Ours {
         auto params = std::make_unique<_DUZ_LIB_PARAMS>();
         params->un32TransportType = DUZ_TRANSPORT_TYPE_GATEWAY;
         params->fDisableAdapterComm = 1;
+        // As an application does that sends much: buffers for all messages that may wait.
+        params->un32NbPreAllocBufferPools = 1;
+        params->aun32PreAllocBufferPools[0] = {2 * PAYLOAD, 4 * WINDOW};
         Check(!DuzFailed(DUZOpenLib(params.get(), &mhLib)), "DUZOpenLib");
         _DUZ_FILTER_PARAMS criterion{};
         criterion.un32Version = 1;
@@ -189,8 +192,9 @@ template <typename Transport> Rates Run(std::uint32_t un32NbSenders)
             ++un32Ready;
             fGo.wait(false);
             for (std::uint64_t i = 0; i < un32PerSender; ++i) {
-                while (i * un32NbSenders > un64Received.load(std::memory_order_relaxed) + WINDOW)
-                    std::this_thread::yield();
+                for (std::uint64_t un64 = un64Received; i * un32NbSenders > un64 + WINDOW;
+                     un64 = un64Received)
+                    un64Received.wait(un64);
                 sender.Send(i);
             }
         });
@@ -205,8 +209,10 @@ template <typename Transport> Rates Run(std::uint32_t un32NbSenders)
     const std::uint64_t un64Total = std::uint64_t{un32PerSender} * un32NbSenders;
     for (std::uint64_t i = 1; i <= un64Total; ++i) {
         un64Sum += transport.Receive();
-        if (i % 64 == 0 || i == un64Total)
-            un64Received.store(i, std::memory_order_relaxed);
+        if (i % (WINDOW / 4) == 0 || i == un64Total) {
+            un64Received = i;
+            un64Received.notify_all();
+        }
     }
     const std::chrono::duration<double> wall = std::chrono::steady_clock::now() - start;
     const double dCpu = CpuSeconds() - dCpuStart;
