@@ -96,7 +96,7 @@ class FilterFixture : public testing::Test {
             (void)DuzBufFree(lib, std::exchange(mhTaken, nullptr));
         {
             DuzMainGuard guard(lib);
-            if (pFilter->Queue.TakeLocked(1, &mhTaken) == 0)
+            if (pFilter->Queue.Take(1, &mhTaken) == 0)
                 return nullptr;
         }
         DuzFilterUpdateMsgPopStats(lib, pFilter, mhTaken, fNotify);

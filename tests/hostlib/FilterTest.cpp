@@ -313,12 +313,10 @@ TEST_F(FilterWaitTest, ReadersMissNoMessage)
         readers.emplace_back([&] {
             DUZ_MSG_HANDLE hMsg = nullptr;
             for (;;) {
-                if (pFilter->Queue.TakeOutgoing(1, &hMsg) == 0) {
+                if (pFilter->Queue.Take(1, &hMsg) == 0) {
                     if (Wait(pFilter) != DUZ_RESULT_API_OK)
                         return;
-                    DuzMainGuard guard(lib);
-                    if (pFilter->Queue.TakeLocked(1, &hMsg) == 0)
-                        continue;
+                    continue;
                 }
                 DuzFilterUpdateMsgPopStats(lib, pFilter, hMsg, true);
                 (void)DuzBufFree(lib, hMsg);
