@@ -167,18 +167,19 @@ DUZ_RESULT DUZPrintFilterDbg(DUZ_LIB_HANDLE in_hLib, DUZ_FILTER_HANDLE in_hFilte
     DuzMainGuard Guard(in_hLib);
     const DuzFilterContext& Filter = *in_hFilter;
     const std::uint32_t un32LastTick = Filter.un32LastTick;
-    std::string strText = Format("%s:%u>\n    Filter 0x%p ( %s%s%s)\n"
-                                 "    %d / %d Msg waiting, %llu msg received\n"
-                                 "    %llu + %llu calls to DUZReceiveMsg\n"
-                                 "    %u ms elapsed since last read\n",
-                                 Filter.pszFile, Filter.un32Line, static_cast<void*>(in_hFilter),
-                                 Filter.fImplicit ? "implicit " : "", Filter.fActive ? "active " : "",
-                                 Filter.fError ? "LostMessages " : "", static_cast<int>(Filter.Queue.Count()),
-                                 static_cast<int>(Filter.un32QueueLimit),
-                                 static_cast<unsigned long long>(Filter.Queue.TotalAppended()),
-                                 static_cast<unsigned long long>(Filter.un64NbReceiveWithMsg),
-                                 static_cast<unsigned long long>(Filter.un64NbReceiveWithoutMsg),
-                                 un32LastTick ? DUZGetClock() - un32LastTick : 0);
+    std::string strText =
+        Format("%s:%u>\n    Filter 0x%p ( %s%s%s)\n"
+               "    %d / %d Msg waiting, %llu msg received\n"
+               "    %llu + %llu calls to DUZReceiveMsg\n"
+               "    %u ms elapsed since last read\n",
+               Filter.fStamped ? Filter.pszFile : "", Filter.fStamped ? Filter.un32Line : 0,
+               static_cast<void*>(in_hFilter), Filter.fImplicit ? "implicit " : "",
+               Filter.fActive ? "active " : "", Filter.fError ? "LostMessages " : "",
+               static_cast<int>(Filter.Queue.Count()), static_cast<int>(Filter.un32QueueLimit),
+               static_cast<unsigned long long>(Filter.Queue.TotalAppended()),
+               static_cast<unsigned long long>(Filter.un64NbReceiveWithMsg),
+               static_cast<unsigned long long>(Filter.un64NbReceiveWithoutMsg),
+               un32LastTick ? DUZGetClock() - un32LastTick : 0);
     for (std::uint32_t i = 0; i < Filter.un32NbParams; ++i) {
         strText += Format("    Params %u / %u%s:\n", i, Filter.un32NbParams,
                           Filter.aParams[i].un32FilterMask & DUZ_FILTER_NEGATIVE ? " [NEGATIVE]" : "");

@@ -34,22 +34,27 @@ bool LayerIsOn()
 }
 
 DUZ_RESULT LogResult(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, DUZ_RESULT in_Result,
-                     const void* in_pHandle = nullptr)
+                     const char* in_pszHandle = "")
 {
     const char* pszDescription = "";
     DUZGetErrorDescription(in_Result, &pszDescription);
-    char szHandle[32] = "";
-    if (in_pHandle)
-        Snprintf(szHandle, sizeof(szHandle), "(0x%08lX)", reinterpret_cast<unsigned long>(in_pHandle));
     DUZ_LOG_ERR(in_hLib, "%s:%u> %s: %s %s\n", in_Site.pszFile, in_Site.un32Line, in_Site.pszCall,
-                pszDescription, szHandle);
+                pszDescription, in_pszHandle);
     return in_Result;
+}
+
+DUZ_RESULT LogRefused(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, DUZ_RESULT in_Result,
+                      const void* in_pHandle)
+{
+    char szHandle[32];
+    Snprintf(szHandle, sizeof(szHandle), "(0x%08lX)", reinterpret_cast<unsigned long>(in_pHandle));
+    return LogResult(in_Site, in_hLib, in_Result, szHandle);
 }
 
 DUZ_RESULT CheckLib(const Site& in_Site, DUZ_LIB_HANDLE in_hLib)
 {
     const DUZ_RESULT Result = DuzDebugLibValidate(in_hLib);
-    return DuzFailed(Result) ? LogResult(in_Site, nullptr, Result, in_hLib) : Result;
+    return DuzFailed(Result) ? LogRefused(in_Site, nullptr, Result, in_hLib) : Result;
 }
 
 DUZ_RESULT CheckFilter(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, DUZ_FILTER_HANDLE in_hFilter)
@@ -58,7 +63,7 @@ DUZ_RESULT CheckFilter(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, DUZ_FILTER_H
     if (DuzFailed(Result))
         return Result;
     Result = DuzDebugFilterValidate(in_hLib, in_hFilter);
-    return DuzFailed(Result) ? LogResult(in_Site, in_hLib, Result, in_hFilter) : Result;
+    return DuzFailed(Result) ? LogRefused(in_Site, in_hLib, Result, in_hFilter) : Result;
 }
 
 // The result of a plain call as the application gets it. Successes that carry information keep it.
@@ -137,7 +142,7 @@ DUZ_RESULT Untrack(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE i
             return Result;
     }
     const DUZ_RESULT Result = DuzDebugMsgRemove(in_hLib, in_hMsg, /*in_fCheckTag=*/true);
-    return DuzFailed(Result) ? LogResult(in_Site, in_hLib, Result, in_hMsg) : Result;
+    return DuzFailed(Result) ? LogRefused(in_Site, in_hLib, Result, in_hMsg) : Result;
 }
 
 void UntrackAll(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, std::span<DUZ_MSG_HANDLE> io_Messages)
@@ -244,7 +249,7 @@ DUZ_RESULT DUZCloseLibDbg(DUZ_LIB_HANDLE* io_phLib, const char* in_pszFile, std:
     DUZPrintLeakDbg(hLib);
     Result = DuzDebugLibRemove(hLib);
     if (DuzFailed(Result))
-        return LogResult(Here, hLib, Result, hLib);
+        return LogRefused(Here, hLib, Result, hLib);
     DuzDebugUninit(hLib);
     Result = DUZCloseLibEx(io_phLib);
     return DuzFailed(Result) ? LogResult(Here, *io_phLib, Result) : DUZ_RESULT_API_OK;
@@ -456,7 +461,7 @@ DUZ_RESULT DUZDestroyMsgFilterDbg(DUZ_LIB_HANDLE in_hLib, DUZ_FILTER_HANDLE* io_
         return Result;
     Result = DuzDebugFilterRemove(in_hLib, hFilter);
     if (DuzFailed(Result))
-        return LogResult(Here, in_hLib, Result, hFilter);
+        return LogRefused(Here, in_hLib, Result, hFilter);
     Result = Finish(Here, in_hLib, DUZDestroyMsgFilterEx(in_hLib, io_phFilter));
     if (Result == DUZ_RESULT_API_FILTER_FREED_W_MSG_IN_Q)
         LogResult(Here, in_hLib, Result);
