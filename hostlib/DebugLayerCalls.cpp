@@ -124,8 +124,6 @@ DUZ_RESULT GetTracked(const Site& in_Site, DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDL
     Result = Finish(in_Site, in_hLib, in_PlainCall());
     if (!DuzFailed(Result))
         Track(in_Site, "DUZGetMsgDbg", in_hLib, {out_phMsg, 1});
-    else if (out_phMsg && *out_phMsg)
-        DUZReleaseMsgEx(in_hLib, out_phMsg); // a pool of messages gave its last one and could not refill
     return Result;
 }
 
