@@ -14,6 +14,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 constexpr std::uint32_t DUZ_GW_LOOPBACK = 0x7F000001;
@@ -34,14 +35,20 @@ enum class DuzGwThreadId : std::uint8_t { Discover, Accept, Rx, Connect };
 
 struct DuzGwThread {
     DuzGwLibContext* pContext = nullptr;
-    DUZ_THREAD hThread = nullptr;
-    DuzGwWake Wake; // readable when the thread should look at its work again, or stop
+    const char* pszName = nullptr;
+    DUZ_THREAD_ENTRY pFctEntry = nullptr;
+    DUZ_THREAD hThread = nullptr; // null when it doesn't run
     DUZ_EVENT hRunning = nullptr;
+    DuzGwWake Wake; // readable when the thread should look at its work again, or stop
     std::atomic<bool> fStop = false;
+    // For a thread that keeps them: fWanted (under the lock) asks it to look again, and while it is awake it
+    // does so before it waits.
+    bool fWanted = false;
+    std::atomic<bool> fAwake = false;
 };
 
 struct DuzGwLibContext {
-    _DUZ_GW_LIB_PARAMS Params{}; // its lists point into the vectors below
+    _DUZ_GW_LIB_PARAMS Params{}; // but for its lists, which are in the vectors below
     std::vector<_DUZ_GW_EXTRA_ADDR> ExtraAddresses;
     std::vector<DuzGwSubnet> AllowedSubnets;
     bool fDisabled = false;
@@ -67,6 +74,9 @@ struct DuzGwLibContext {
     std::uint64_t un64RediscoverInterfacesMs = 0;
 
     std::array<DuzGwThread, 4> Threads; // by DuzGwThreadId
+    bool fNewConnections = false;       // the Rx thread finds some that it doesn't serve yet
+    bool fRxWatchesStreams = false;     // the Rx thread wakes soon to see what senders hold back
+    DUZ_EVENT hPathClosed = nullptr;    // set whenever a path is done with
 
     bool UsesPath(std::size_t in_Path) const { return in_Path == 0 ? Params.fIsGw0 : Params.fIsGw1; }
 };
@@ -83,7 +93,7 @@ inline void DuzGwLibWakeConnectThread(DuzGwLibContext* in_pContext)
     DuzGwLibWakeThread(in_pContext, DuzGwThreadId::Connect);
 }
 
-// Thread bodies: take a DuzGwThread, set hRunning when they run, end when fStop is set.
+// Thread bodies: take a DuzGwThread and return when its fStop is set.
 std::uint32_t DuzGwLibDiscoverThread(void* in_pThread);
 std::uint32_t DuzGwLibAcceptThread(void* in_pThread);
 std::uint32_t DuzGwLibRxSingleThreadRead(void* in_pThread);
@@ -93,16 +103,23 @@ std::uint32_t DuzGwLibConnectThread(void* in_pThread);
 // Opens the poll sockets that are closed and whose network has a local address; both rediscovery flags are
 // set when one opens.
 DUZ_RESULT DuzGwLibOpenPollSockets(DuzGwLibContext* in_pContext);
-// The local addresses and those of the extra entries, from their texts.
+// The local addresses, from their texts.
 void DuzGwLibResolveLocalAddresses(DuzGwLibContext* in_pContext);
-void DuzGwLibResolveExtraAddresses(DuzGwLibContext* in_pContext);
+// Copies the parameters' extra entries and finds their addresses.
+void DuzGwLibSetExtraAddresses(DuzGwLibContext* in_pContext, const _DUZ_GW_LIB_PARAMS& in_Params);
+void DuzGwLibResolveAllowedSubnets(DuzGwLibContext* in_pContext, std::span<const std::uint32_t> in_Addresses);
+// szIpAddress0 or szIpAddress1 of the parameters that the instance's family uses.
+char (&DuzGwLibLocalAddressText(DuzGwLibContext& io_Context, std::size_t in_Path))[64];
 // 0 for an empty text and for what is no address in dotted decimal.
 std::uint32_t DuzGwLibAddressOf(const char* in_pszText);
 void DuzGwLibAddressText(std::uint32_t in_un32Address, char (&out_szText)[64]);
 void DuzGwLibRefreshInterfaces(DuzGwLibContext* in_pContext);
 bool DuzGwLibIsOwnAddress(const DuzGwLibContext* in_pContext, std::uint32_t in_un32Address);
+// A peer that runs on this host is reached over gw0 and the loopback address alone. Returns whether it does.
+// Changes nothing while the peer has connections.
+bool DuzGwLibUseLoopbackIfLocal(DuzGwLibContext* in_pContext, DuzGwPeer* io_pPeer);
 // The record that this instance opens connections with and sends to those who ask.
-std::uint32_t DuzGwLibOwnRecordSize(const DuzGwLibContext* in_pContext);
+std::span<const std::uint8_t> DuzGwLibOwnRecord(const DuzGwLibContext* in_pContext);
 
 // --- Connections ------------------------------------------------------------------------------------------
 // Asks the Rx thread to close what is open on the path; the owner is told the cause, unless the path has an

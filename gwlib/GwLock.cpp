@@ -54,13 +54,24 @@ void DuzGwLibLockLeave(DuzGwLibContext* in_pContext)
     DuzGwLock& Lock = in_pContext->Lock;
     const std::uint32_t un32Wakes = std::exchange(Lock.un32Wakes, 0);
     const std::vector<DuzGwLogLine> Lines = std::exchange(Lock.Lines, {});
+    // Changes places with an empty one of this thread, so that neither has to grow again.
+    thread_local std::vector<void*> taMsgsToFree;
+    std::vector<void*> MsgsToFree = std::exchange(taMsgsToFree, {});
+    std::swap(MsgsToFree, Lock.MsgsToFree);
     Lock.pOwner.store(nullptr, std::memory_order_relaxed);
     DUZ_CRITICAL_SECTION_LEAVE(Lock.hCriticalSection);
 
     for (std::size_t i = 0; un32Wakes >> i != 0; ++i) {
-        if (un32Wakes >> i & 1)
+        if ((un32Wakes >> i & 1) != 0 && !in_pContext->Threads[i].fAwake)
             in_pContext->Threads[i].Wake.Set();
     }
+    if (!MsgsToFree.empty()) {
+        const _DUZ_GW_CALLBACKS& Callbacks = in_pContext->Params.Callbacks;
+        Callbacks.pFctFreeMsgMultiple(Callbacks.pContext, static_cast<std::uint32_t>(MsgsToFree.size()),
+                                      MsgsToFree.data());
+        MsgsToFree.clear();
+    }
+    taMsgsToFree = std::move(MsgsToFree);
     for (const DuzGwLogLine& Line : Lines)
         Write(in_pContext, Line);
 }
@@ -68,6 +79,7 @@ void DuzGwLibLockLeave(DuzGwLibContext* in_pContext)
 void DuzGwLibWakeThread(DuzGwLibContext* in_pContext, DuzGwThreadId in_Thread)
 {
     in_pContext->Lock.un32Wakes |= 1u << static_cast<unsigned>(in_Thread);
+    in_pContext->Threads[static_cast<std::size_t>(in_Thread)].fWanted = true;
 }
 
 void DuzGwLibTrace(DuzGwLibContext* in_pContext, std::uint32_t in_un32Level, const char* in_pszFormat, ...)

@@ -1,5 +1,6 @@
 // The instance lock, and what waits until it is given up: wake-ups of the library's threads, which would run
-// into the lock otherwise, and log lines, since the owner's log callbacks may call the library.
+// into the lock otherwise, and log lines and messages to free, since the owner's callbacks may call the
+// library.
 //
 // The lock is never taken twice by one thread: public functions take it, internal ones run under it.
 #pragma once
@@ -24,6 +25,7 @@ struct DuzGwLock {
     // Guarded by the lock.
     std::uint32_t un32Wakes = 0; // bits of DuzGwThreadId
     std::vector<DuzGwLogLine> Lines;
+    std::vector<void*> MsgsToFree;
 };
 
 void DuzGwLibLockEnter(DuzGwLibContext* in_pContext);

@@ -5,5 +5,5 @@
 bool DuzGwPeer::IsIdle() const
 {
     return std::ranges::none_of(
-        Paths, [](const DuzGwPath& Path) { return Path.IsOpen() || Path.fConnecting || Path.fReportedUp; });
+        Paths, [](const DuzGwPath& Path) { return Path.IsOpen() || Path.fConnecting || Path.fServed; });
 }

@@ -3,9 +3,11 @@
 #pragma once
 
 #include "GwFd.h"
+#include "GwTxQueue.h"
 #include "gwlib/DuzGwLib.h"
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -29,6 +31,7 @@ struct DuzGwPath {
     // One socket with two references, unless the mode is Separate.
     std::shared_ptr<const DuzGwFd> pTxSocket;
     std::shared_ptr<const DuzGwFd> pRxSocket;
+    bool fServed = false;     // the Rx thread has the connection, or has not finished closing it
     bool fReportedUp = false; // what the owner was told last
     bool fClose = false;      // asks the Rx thread to close; see DuzGwLibClosePath
     std::uint32_t un32DownCause = DUZ_GW_CAUSE_UNKNOWN;
@@ -39,6 +42,12 @@ struct DuzGwPath {
     std::uint64_t un64DownSinceMs = 0;
     std::uint64_t un64TxClosedMs = 0;
     std::uint64_t un64RxAcceptedMs = 0; // 0 again when that connection is closed
+    // Written by the Rx thread without the lock.
+    std::atomic<std::uint64_t> un64PollBaseMs = 0;  // the next poll over TCP is due one interval later
+    std::atomic<std::uint64_t> un64PollSinceMs = 0; // the oldest poll without an answer
+    std::atomic<std::uint64_t> un64SignOfLifeMs = 0;
+
+    DuzGwTxStream Tx;
 
     bool IsTxOpen() const { return pTxSocket != nullptr; }
     bool IsRxOpen() const { return pRxSocket != nullptr; }
@@ -69,6 +78,8 @@ struct DuzGwPeer {
     DuzGwCnxMode CnxMode = DuzGwCnxMode::Undecided;
 
     std::array<DuzGwPath, 2> Paths; // gw0, gw1
+    DuzGwTxQueue TxQueue;
+    std::atomic<bool> fPaused = false; // written under the lock
 
     std::uint32_t un32Build = 0; // the peer's software, from its record
     bool IsPathEnabled(std::size_t in_Path) const
