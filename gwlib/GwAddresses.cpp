@@ -19,19 +19,11 @@ void DuzGwLibAddressText(std::uint32_t in_un32Address, char (&out_szText)[64])
              in_un32Address >> 8 & 0xFF, in_un32Address & 0xFF);
 }
 
-char (&DuzGwLibLocalAddressText(DuzGwLibContext& io_Context, std::size_t in_Path))[64]
-{
-    _DUZ_GW_LIB_PARAMS& Params = io_Context.Params;
-    if (Params.fDetectAdapters)
-        return in_Path == 0 ? Params.AdapterGwParams.szIpAddress0 : Params.AdapterGwParams.szIpAddress1;
-    return in_Path == 0 ? Params.HostGwParms.szIpAddress0 : Params.HostGwParms.szIpAddress1;
-}
-
 void DuzGwLibResolveLocalAddresses(DuzGwLibContext* in_pContext)
 {
     for (std::size_t path = 0; path < in_pContext->aun32LocalAddresses.size(); ++path)
         in_pContext->aun32LocalAddresses[path] =
-            DuzGwLibAddressOf(DuzGwLibLocalAddressText(*in_pContext, path));
+            DuzGwLibAddressOf(DuzGwLibLocalAddressText(in_pContext->Params, path));
 }
 
 void DuzGwLibSetExtraAddresses(DuzGwLibContext* in_pContext, const _DUZ_GW_LIB_PARAMS& in_Params)
@@ -83,11 +75,9 @@ bool DuzGwLibUseLoopbackIfLocal(DuzGwLibContext* in_pContext, DuzGwPeer* io_pPee
     };
     if (!isLocal(Gw0) && !isLocal(Gw1))
         return false;
-    if (io_pPeer->IsIdle()) {
-        Snprintf(Gw0.pszAddress, 64, "127.0.0.1");
-        Gw0.un32Address = DUZ_GW_LOOPBACK;
-        *Gw1.pszAddress = '\0';
-        Gw1.un32Address = 0;
-    }
+    Snprintf(Gw0.pszAddress, 64, "127.0.0.1");
+    Gw0.un32Address = DUZ_GW_LOOPBACK;
+    *Gw1.pszAddress = '\0';
+    Gw1.un32Address = 0;
     return true;
 }

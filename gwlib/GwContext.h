@@ -66,6 +66,7 @@ struct DuzGwLibContext {
 
     // Newest first. A thread that gives the lock back keeps a peer alive with a reference of its own.
     std::vector<std::shared_ptr<DuzGwPeer>> Peers;
+    std::uint16_t un16NextHostPeer = 0; // for the handles of host applications
 
     // When to look for peers; times in ms, 0 = not running.
     bool fRediscover = false;           // extra addresses
@@ -109,14 +110,18 @@ void DuzGwLibResolveLocalAddresses(DuzGwLibContext* in_pContext);
 void DuzGwLibSetExtraAddresses(DuzGwLibContext* in_pContext, const _DUZ_GW_LIB_PARAMS& in_Params);
 void DuzGwLibResolveAllowedSubnets(DuzGwLibContext* in_pContext, std::span<const std::uint32_t> in_Addresses);
 // szIpAddress0 or szIpAddress1 of the parameters that the instance's family uses.
-char (&DuzGwLibLocalAddressText(DuzGwLibContext& io_Context, std::size_t in_Path))[64];
+template <typename Params> auto& DuzGwLibLocalAddressText(Params& io_Params, std::size_t in_Path)
+{
+    if (io_Params.fDetectAdapters)
+        return in_Path == 0 ? io_Params.AdapterGwParams.szIpAddress0 : io_Params.AdapterGwParams.szIpAddress1;
+    return in_Path == 0 ? io_Params.HostGwParms.szIpAddress0 : io_Params.HostGwParms.szIpAddress1;
+}
 // 0 for an empty text and for what is no address in dotted decimal.
 std::uint32_t DuzGwLibAddressOf(const char* in_pszText);
 void DuzGwLibAddressText(std::uint32_t in_un32Address, char (&out_szText)[64]);
 void DuzGwLibRefreshInterfaces(DuzGwLibContext* in_pContext);
 bool DuzGwLibIsOwnAddress(const DuzGwLibContext* in_pContext, std::uint32_t in_un32Address);
 // A peer that runs on this host is reached over gw0 and the loopback address alone. Returns whether it does.
-// Changes nothing while the peer has connections.
 bool DuzGwLibUseLoopbackIfLocal(DuzGwLibContext* in_pContext, DuzGwPeer* io_pPeer);
 // The record that this instance opens connections with and sends to those who ask.
 std::span<const std::uint8_t> DuzGwLibOwnRecord(const DuzGwLibContext* in_pContext);

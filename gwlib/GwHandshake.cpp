@@ -111,6 +111,8 @@ void DuzGwHandshake::Introduce()
     if (mpContext->Params.fWaitConnections) {
         const std::span<const std::uint8_t> Own = DuzGwLibOwnRecord(mpContext);
         Enter(State::Writing, 4 + Own.size(), 4 + Own.size());
+        // An address may be added to the record at any time.
+        const DuzGwGuard guard(mpContext);
         StoreBe32(mBytes.data(), static_cast<std::uint32_t>(Own.size()));
         std::ranges::copy(Own, mBytes.begin() + 4);
     } else if (mpContext->Params.fDetectAdapters) {

@@ -155,7 +155,7 @@ DUZ_RESULT DuzGwLibOpenPollSockets(DuzGwLibContext* in_pContext)
         return DUZ_RESULT_OK;
     for (std::size_t path = 0; path < in_pContext->PollSockets.size(); ++path) {
         if (!in_pContext->UsesPath(path) || in_pContext->PollSockets[path].IsOpen() ||
-            (DuzGwLibLocalAddressText(*in_pContext, path)[0] == '\0' && !Params.fNoLocalIpAddress))
+            (DuzGwLibLocalAddressText(in_pContext->Params, path)[0] == '\0' && !Params.fNoLocalIpAddress))
             continue;
         if (!DUZGwLibOpenPollReplySocket(in_pContext, in_pContext->PollSockets[path]))
             return DUZ_RESULT_FAIL;
