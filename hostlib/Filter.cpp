@@ -3,9 +3,13 @@
 // Between its calls an application holds a bare address, and some steps here give the main lock up. So a
 // handle counts only while it is found on a list of active filters, and is looked up again after every wait.
 #include "LibContext.h"
+#include "PeerEvents.h"
+#include "RemoteFilter.h"
+#include "TxPump.h"
 #include "utillib/DuzText.h"
 
 #include <algorithm>
+#include <bitset>
 #include <new>
 #include <span>
 #include <utility>
@@ -148,6 +152,36 @@ DUZ_RESULT ValidateChange(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext* in_pFi
                : result;
 }
 
+// By their place in the table.
+using PeersConcerned = std::bitset<DUZ_MAX_PEERS>;
+
+PeersConcerned FindPeersConcerned(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext& in_Filter)
+{
+    PeersConcerned concerned;
+    std::size_t i = 0;
+    for (_DUZ_PEER_CONTEXT* pPeer = DuzPeerFirst(in_hLib); pPeer; pPeer = DuzPeerNext(in_hLib, pPeer), ++i)
+        concerned[i] = pPeer->fAnnounced && DuzAdapterFilterTestMatch(in_hLib, *pPeer, in_Filter);
+    return concerned;
+}
+
+void TellPeersOfChange(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext& in_Filter,
+                       const PeersConcerned& in_Before)
+{
+    const PeersConcerned now = FindPeersConcerned(in_hLib, in_Filter);
+    std::size_t i = 0;
+    for (_DUZ_PEER_CONTEXT* pPeer = DuzPeerFirst(in_hLib); pPeer; pPeer = DuzPeerNext(in_hLib, pPeer), ++i) {
+        if (!in_Before[i] && !now[i])
+            continue;
+        if (!in_Before[i])
+            (void)DuzSendRemoteFilterCreate(in_hLib, *pPeer, in_Filter);
+        else if (!now[i])
+            (void)DuzSendRemoteFilterDestroy(in_hLib, *pPeer, in_Filter);
+        else
+            (void)DuzSendRemoteFilterModify(in_hLib, *pPeer, in_Filter);
+        DuzPumpPeer(in_hLib, *pPeer, true);
+    }
+}
+
 } // namespace
 
 DUZ_RESULT DuzFilterInit(DUZ_LIB_HANDLE in_hLib)
@@ -201,6 +235,9 @@ DUZ_RESULT DuzFilterCreate(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbParams
     }
     pFilter->un32Number = ++in_hLib->Filters.un32LastNumber;
     ++in_hLib->Counters.un32FilterAlloc;
+    for (_DUZ_PEER_CONTEXT* pPeer = DuzPeerFirst(in_hLib); pPeer; pPeer = DuzPeerNext(in_hLib, pPeer))
+        if (pPeer->fAnnounced && !DuzFailed(DuzSendRemoteFilterCreate(in_hLib, *pPeer, *pFilter)))
+            DuzPumpPeer(in_hLib, *pPeer, true);
     *out_ppFilter = pFilter.release();
     return DUZ_RESULT_API_OK;
 }
@@ -235,7 +272,9 @@ DUZ_RESULT DuzFilterModify(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
     if ((io_aParams && !criteria.aParams) || (fFirstQueuedCallback && !Collect(in_pFilter->Queue, infos)))
         return DuzLogFailure(in_hLib, "DuzFilterModify", "Failed to allocate tmp memory",
                              DUZ_RESULT_API_NOT_ENOUGH_MEMORY);
+    PeersConcerned before;
     if (io_aParams) {
+        before = FindPeersConcerned(in_hLib, *in_pFilter);
         ExchangeCriteria(*in_pFilter, criteria);
         result = DuzExclusiveFilterInsertAll(in_hLib, in_pFilter);
         if (DuzFailed(result)) {
@@ -243,6 +282,9 @@ DUZ_RESULT DuzFilterModify(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
             return DuzLogFailure(in_hLib, "DuzFilterModify", result);
         }
     }
+
+    if (io_aParams)
+        TellPeersOfChange(in_hLib, *in_pFilter, before);
 
     if (in_pCallbackParams)
         callbacks = *in_pCallbackParams;
@@ -276,6 +318,8 @@ DUZ_RESULT DuzFilterActivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilte
         const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
         Append(in_hLib->Filters.Regular, in_pFilter);
     }
+    if (!in_pFilter->fImplicit)
+        DuzTellFilterOfPeers(in_hLib, in_pFilter);
     return DUZ_RESULT_API_OK;
 }
 
@@ -317,6 +361,12 @@ DUZ_RESULT DuzFilterDestroy(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter
 
     // First nothing new may come in by its claims; what came in until then is freed last.
     (void)DuzExclusiveFilterRemoveAll(in_hLib, in_pFilter);
+    for (_DUZ_PEER_CONTEXT* pPeer = DuzPeerFirst(in_hLib); pPeer; pPeer = DuzPeerNext(in_hLib, pPeer)) {
+        if (!pPeer->fAnnounced || !DuzAdapterFilterTestMatch(in_hLib, *pPeer, *in_pFilter))
+            continue;
+        (void)DuzSendRemoteFilterDestroy(in_hLib, *pPeer, *in_pFilter);
+        DuzPumpPeer(in_hLib, *pPeer, true);
+    }
     DuzFilterExpelUsers(in_hLib, in_pFilter);
     DuzPostingForgetFilter(in_hLib, in_pFilter);
     if (in_pFilter->Callbacks.pFctFilterMsgReceived)

@@ -154,6 +154,8 @@ void DuzFilterWake(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, DUZ_RES
 // have left.
 void DuzFilterExpelUsers(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
 
+// Whether every test that the criterion names passes.
+bool DuzFilterSatisfies(const _DUZ_MSG_HEADER& in_Msg, const _DUZ_FILTER_PARAMS& in_Criterion);
 // Offers a message to one filter (in_pSingle) or to a list; io_phMsg becomes null when a filter took it.
 void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer,
                              DuzFilterContext* in_pSingle, DuzFilterList* in_pList, DuzFilterBatch* io_pBatch,

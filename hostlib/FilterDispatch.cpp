@@ -1,5 +1,6 @@
 // The way of a message into the filters that select it, and the accounting when it leaves one.
 #include "LibContext.h"
+#include "RxPath.h"
 
 #include <utility>
 
@@ -108,6 +109,8 @@ void CountAsTaken(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer)
     }
     if (io_Peer.un32NbRxPending > 0)
         --io_Peer.un32NbRxPending;
+    if (io_Peer.fRxPaused && io_Peer.un32NbRxPending <= in_hLib->Params.un32ReceiveFifoSize / 2)
+        DuzRxResume(in_hLib, io_Peer);
 }
 
 bool IsTakenReported(const _DUZ_LIB_PARAMS& in_Params, const _DUZ_PEER_CONTEXT& in_Peer,
@@ -119,6 +122,11 @@ bool IsTakenReported(const _DUZ_LIB_PARAMS& in_Params, const _DUZ_PEER_CONTEXT& 
 }
 
 } // namespace
+
+bool DuzFilterSatisfies(const _DUZ_MSG_HEADER& in_Msg, const _DUZ_FILTER_PARAMS& in_Criterion)
+{
+    return Satisfies(in_Msg, in_Criterion);
+}
 
 void DuzMsgDispatchToFilters(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer,
                              DuzFilterContext* in_pSingle, DuzFilterList* in_pList, DuzFilterBatch* io_pBatch,

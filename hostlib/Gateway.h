@@ -2,9 +2,11 @@
 // applications), this host's own addresses and its identifier. Under the main lock unless said otherwise.
 #pragma once
 
+#include "gwlib/DuzGwLib.h"
 #include "hostlib/DuzLibParams.h"
 
 #include <memory>
+#include <vector>
 
 struct _DUZ_PEER_CONTEXT;
 
@@ -21,12 +23,15 @@ struct DuzNetwork {
     char szLocalGw1[64] = "";
     bool fLocalGw0Resolved = false;
     bool fLocalGw1Resolved = false;
+    bool fGuessLocal = false; // nobody configured them: they follow from the peers' addresses
     std::uint16_t un16Port = 0;
-    bool fAdaptersCreated = false;
-    bool fHostsCreated = false;
+    DUZ_GW_LIB_HANDLE hAdapters = nullptr;
+    DUZ_GW_LIB_HANDLE hHosts = nullptr;
     DuzExtraGateways ExtraGateways;      // the library's parameters point to them
     DuzExtraGateways EnvironmentDefault; // what the environment names, for applications that name none
 };
+
+_DUZ_GW_REDUNDANCY DuzGwRedundancyOf(const _DUZ_NETWORK_REDUNDANCY_PARAMETERS& in_Params);
 
 // Makes a copy of the entries the library's own. The given ones may be the library's present ones.
 DUZ_RESULT DuzExtraGatewaysReplace(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32Count,
@@ -36,11 +41,19 @@ DUZ_RESULT DuzExtraGatewaysReplace(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32
 void DuzExtraGatewaysCompletePorts(DUZ_LIB_HANDLE in_hLib);
 // The address of the first interface that isn't the loopback, its first byte uppermost; 0 if there is none.
 std::uint32_t DuzFirstLocalAddress();
+std::uint64_t DuzMakeHostId(DUZ_LIB_HANDLE in_hLib);
+// For the first peer that is heard of, when nobody configured an address: the one on the peer's subnet.
+void DuzHostGuessLocalIPs(DUZ_LIB_HANDLE in_hLib, const char* in_pszPeerAddress0,
+                          const char* in_pszPeerAddress1);
 
 // Before the instances are made: chooses local addresses, completes port and extra gateways.
 DUZ_RESULT DuzIpAddressesPrepare(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* io_pParams);
 // Looks again for a local address that no interface had; the trace thread calls it now and then.
 DUZ_RESULT DuzIpAddressesUpdate(DUZ_LIB_HANDLE in_hLib);
+
+// The instance that knows the peer; null when there is none.
+DUZ_GW_LIB_HANDLE DuzGatewayOf(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer);
+DUZ_GW_LIB_HANDLE DuzGatewayOf(DUZ_LIB_HANDLE in_hLib, bool in_fAdapters);
 
 // Makes the instances that the parameters ask for and that don't exist yet.
 DUZ_RESULT DuzGatewayLibInit(DUZ_LIB_HANDLE in_hLib);

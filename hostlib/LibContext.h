@@ -29,6 +29,7 @@ struct alignas(64) DuzCounters {
     std::uint32_t un32TxMsgDropped = 0;
     std::uint32_t un32TxRetransmit = 0;
     std::uint32_t un32TxPureAck = 0;
+    std::uint32_t un32RxWidened = 0; // messages with an older, shorter header
     std::uint32_t un32RxOverflow = 0;
     std::uint32_t un32RxPureAck = 0;
     std::atomic<std::uint32_t> un32RxMsgCopy = 0;

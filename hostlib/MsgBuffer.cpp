@@ -152,6 +152,13 @@ DUZ_RESULT DuzBufFreeMultiple(DUZ_LIB_HANDLE in_hLib, std::span<const DUZ_MSG_HA
     return Result;
 }
 
+void DuzBufLetGo(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
+{
+    std::atomic_ref nbMore(DuzBufHeaderOf(in_hMsg)->un32NbMoreHolders);
+    if (nbMore.load(std::memory_order_acquire) == 0 || nbMore.fetch_sub(1, std::memory_order_acq_rel) == 0)
+        (void)DuzBufFree(in_hLib, in_hMsg);
+}
+
 DUZ_RESULT DuzBufMarkSent(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
 {
     return Claim(in_hLib, "DuzBufMarkSent", in_hMsg, DuzBufState::Sent);

@@ -25,8 +25,11 @@ struct alignas(16) DuzBufHeader {
     std::uint32_t un32RequestedSize;  // message header and payload
     std::uint32_t un32ListGeneration; // which list of pools un32PoolIndex refers to; 0 = the heap
     DUZ_MSG_HANDLE hNext;             // in whatever queue the message waits
-    std::uint32_t un32ReceivedSize;   // bytes that really came from the network, 0 for a message made here
-    std::uint32_t un32BlockSize;      // as pools count it
+    union {
+        std::uint32_t un32ReceivedSize;  // bytes that really came from the network, 0 for a message made here
+        std::uint32_t un32NbMoreHolders; // once it waits for a peer; see DuzBufHold()
+    };
+    std::uint32_t un32BlockSize; // as pools count it
 };
 
 inline DuzBufHeader* DuzBufHeaderOf(DUZ_MSG_HANDLE in_hMsg)
@@ -48,6 +51,19 @@ DUZ_RESULT DuzBufFreeMultiple(DUZ_LIB_HANDLE in_hLib, std::span<const DUZ_MSG_HA
 DUZ_RESULT DuzBufMarkSent(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
 // The library's message becomes the application's.
 void DuzBufMarkReceived(DUZ_MSG_HANDLE in_hMsg);
+
+// On its way to a peer a message may be held in several places: it is freed when the last one lets it go. One
+// holder needs no call of DuzBufHold().
+inline void DuzBufHold(DUZ_MSG_HANDLE in_hMsg)
+{
+    std::atomic_ref(DuzBufHeaderOf(in_hMsg)->un32NbMoreHolders).fetch_add(1, std::memory_order_relaxed);
+}
+// Then nobody else reads the message, and it may be changed.
+inline bool DuzBufHasOneHolder(DUZ_MSG_HANDLE in_hMsg)
+{
+    return std::atomic_ref(DuzBufHeaderOf(in_hMsg)->un32NbMoreHolders).load(std::memory_order_acquire) == 0;
+}
+void DuzBufLetGo(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg);
 
 // Builds the pools that the library's parameters describe, or builds them anew when these have changed.
 DUZ_RESULT DUZUpdatePreAllocPoolsList(DUZ_LIB_HANDLE in_hLib);

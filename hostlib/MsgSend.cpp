@@ -2,6 +2,7 @@
 
 #include "LibContext.h"
 #include "MsgBuffer.h"
+#include "RemoteFilter.h"
 
 #include <algorithm>
 
@@ -53,11 +54,12 @@ DUZ_RESULT DeliverHere(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
     return DUZ_RESULT_API_OK;
 }
 
-// The next host application that gets an event of this host; null after the last.
-_DUZ_PEER_CONTEXT* DuzMsgFindNextTargetHost(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPrevious)
+// The next host application that wants this event; null after the last.
+_DUZ_PEER_CONTEXT* DuzMsgFindNextTargetHost(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPrevious,
+                                            const _DUZ_MSG_HEADER& in_Msg)
 {
     _DUZ_PEER_CONTEXT* pPeer = in_pPrevious ? DuzPeerNext(in_hLib, in_pPrevious) : DuzPeerFirst(in_hLib);
-    while (pPeer && (pPeer->fIsAdapter || !pPeer->fAnnounced))
+    while (pPeer && (pPeer->fIsAdapter || !pPeer->fAnnounced || !DuzRemoteHostFiltersTest(*pPeer, in_Msg)))
         pPeer = DuzPeerNext(in_hLib, pPeer);
     return pPeer;
 }
@@ -67,8 +69,8 @@ DUZ_RESULT Broadcast(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg, bool in_fKi
     // Sending may give the main lock up, and peers may go meanwhile: so their handles are noted first.
     std::array<DUZ_ADAPTER_HANDLE, DUZ_MAX_PEERS> ahTargets;
     std::size_t nbTargets = 0;
-    for (_DUZ_PEER_CONTEXT* pPeer = DuzMsgFindNextTargetHost(in_hLib, nullptr);
-         pPeer && nbTargets < ahTargets.size(); pPeer = DuzMsgFindNextTargetHost(in_hLib, pPeer))
+    for (_DUZ_PEER_CONTEXT* pPeer = DuzMsgFindNextTargetHost(in_hLib, nullptr, *in_hMsg);
+         pPeer && nbTargets < ahTargets.size(); pPeer = DuzMsgFindNextTargetHost(in_hLib, pPeer, *in_hMsg))
         ahTargets[nbTargets++] = pPeer->hPeer;
 
     for (std::size_t i = 0; i < nbTargets; ++i) {

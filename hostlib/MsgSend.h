@@ -5,7 +5,7 @@
 // Every call consumes its message, also when it fails.
 #pragma once
 
-#include "hostlib/DuzMsgHeader.h"
+#include "hostlib/DuzLibParams.h"
 #include "utillib/DuzPlatform.h"
 
 struct _DUZ_PEER_CONTEXT;
@@ -21,6 +21,13 @@ DUZ_RESULT DuzMsgSendTo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DUZ
                         bool in_fKick);
 DUZ_RESULT DuzMsgSendMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbMsg, DUZ_MSG_HANDLE* io_ahMsg,
                               bool in_fKick);
+// Puts a message into the peer's send FIFO, which has room.
+void DuzSendFifoAppend(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_hMsg);
+// Calls the application's error handler, without the lock, and returns the action that it chose.
+std::uint32_t DuzCallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer,
+                                  const _DUZ_LIB_ERROR_INFO& in_Info, std::uint32_t in_un32PresetAction);
+// Tells the application when the state of the watermark has changed. May give the lock up.
+void DuzReportTxHighWatermark(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer);
 // Pushes waiting messages to the network: of every peer, or of those that have some.
 void DuzKickMsgSendToGwLib(DUZ_LIB_HANDLE in_hLib, bool in_fAll);
 DUZ_RESULT DuzMsgSentWait(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32TimeoutMs);

@@ -6,6 +6,7 @@
 #include "Deadline.h"
 #include "LibContext.h"
 #include "MsgBuffer.h"
+#include "RxPath.h"
 #include "TxPump.h"
 
 #include <algorithm>
@@ -51,8 +52,10 @@ class SenderAway {
     DuzMainRelease mRelease;
 };
 
-std::uint32_t CallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer,
-                               const _DUZ_LIB_ERROR_INFO& in_Info, std::uint32_t in_un32PresetAction)
+} // namespace
+
+std::uint32_t DuzCallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer,
+                                  const _DUZ_LIB_ERROR_INFO& in_Info, std::uint32_t in_un32PresetAction)
 {
     const DUZ_ERROR_HANDLER_FCT pFctHandler = in_hLib->Params.pFctErrorHandler;
     void* const pContext = in_hLib->Params.pErrorHandlerContext;
@@ -62,9 +65,11 @@ std::uint32_t CallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPe
     return un32Action;
 }
 
+namespace {
+
 bool IsFull(const DuzSendFifo& in_Fifo)
 {
-    return in_Fifo.un32Count >= in_Fifo.un32Capacity;
+    return in_Fifo.un32Count >= std::min(in_Fifo.un32Capacity, in_Fifo.un32Limit);
 }
 
 // The peer once its FIFO has room; null when it has gone or the library closes.
@@ -74,6 +79,8 @@ _DUZ_PEER_CONTEXT* WaitForRoom(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPe
         _DUZ_PEER_CONTEXT* pPeer = DuzHostAdapterOrHostByHandle(in_hLib, in_hPeer);
         if (!pPeer || !IsFull(pPeer->SendFifo))
             return pPeer;
+        // The peer may be waiting for this host to read before it reads itself.
+        DuzRxResume(in_hLib, *pPeer);
         // The blocked thread may be the one that would push this queue on, so it does that itself.
         DUZHostPostReadyMessagesToGwLib(in_hLib, pPeer, true);
         pPeer = DuzHostAdapterOrHostByHandle(in_hLib, in_hPeer);
@@ -96,7 +103,7 @@ bool ShallWait(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer)
         info.un32Cause = DUZ_LIB_ERROR_CAUSE_TX_FIFO_FULL;
         info.aun32Info[0] = in_Peer.SendFifo.un32Count;
         info.aun32Info[1] = static_cast<std::uint32_t>(in_hLib->Clock.un64NowMs - in_Peer.un64LastTxMs);
-        return CallErrorHandler(in_hLib, in_Peer.hPeer, info, DUZ_LIB_ERROR_ACTION_BLOCK) ==
+        return DuzCallErrorHandler(in_hLib, in_Peer.hPeer, info, DUZ_LIB_ERROR_ACTION_BLOCK) ==
                DUZ_LIB_ERROR_ACTION_BLOCK;
     }
     DUZ_LOG_ERR(in_hLib, "DuzMsgSendTo: Warning: too many messages in queue (max %d). Waiting...\n",
@@ -104,7 +111,9 @@ bool ShallWait(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer)
     return true;
 }
 
-void ReportHighWatermark(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer)
+} // namespace
+
+void DuzReportTxHighWatermark(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer)
 {
     if (!in_hLib->Params.pFctErrorHandler || io_Peer.fTxHighWatermark == io_Peer.fTxHighWatermarkReported)
         return;
@@ -113,8 +122,10 @@ void ReportHighWatermark(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer)
     info.un32Cause = DUZ_LIB_ERROR_CAUSE_TX_HIGH_WATERMARK;
     info.aun32Info[0] = io_Peer.SendFifo.un32Count;
     info.aun32Info[1] = io_Peer.fTxHighWatermark;
-    (void)CallErrorHandler(in_hLib, io_Peer.hPeer, info, DUZ_LIB_ERROR_ACTION_NONE);
+    (void)DuzCallErrorHandler(in_hLib, io_Peer.hPeer, info, DUZ_LIB_ERROR_ACTION_NONE);
 }
+
+namespace {
 
 void TellMessageTaken(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer, DUZ_MSG_HANDLE in_hMsg)
 {
@@ -126,10 +137,13 @@ void TellMessageTaken(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer, 
         Params.pFctMsgTaken(Params.pMsgTakenContext, in_hLib, in_hMsg);
 }
 
-void Append(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_hMsg)
+} // namespace
+
+void DuzSendFifoAppend(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_hMsg)
 {
     DuzSendFifo& Fifo = io_Peer.SendFifo;
     const std::uint32_t un32CountBefore = Fifo.un32Count;
+    DuzBufHeaderOf(in_hMsg)->un32NbMoreHolders = 0;
     Fifo.ahMsg[(Fifo.un32ReadIndex + un32CountBefore) % Fifo.un32Capacity] = in_hMsg;
     ++Fifo.un32Count;
     ++io_Peer.Stats.un32TxMsgQueued;
@@ -152,8 +166,6 @@ void Append(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE i
         ++Peers.un32NbReady;
     }
 }
-
-} // namespace
 
 DUZ_RESULT DuzMsgSendTo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DUZ_MSG_HANDLE in_hMsg,
                         bool in_fKick)
@@ -194,13 +206,13 @@ DUZ_RESULT DuzMsgSendTo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DUZ
                           DUZ_RESULT_API_INVALID_ADA_HANDLE);
     }
 
-    Append(in_hLib, *pPeer, in_hMsg);
+    DuzSendFifoAppend(in_hLib, *pPeer, in_hMsg);
     if (in_fKick) {
         DUZHostPostReadyMessagesToGwLib(in_hLib, pPeer, true);
         pPeer = DuzHostAdapterOrHostByHandle(in_hLib, hPeer);
     }
     if (pPeer)
-        ReportHighWatermark(in_hLib, *pPeer);
+        DuzReportTxHighWatermark(in_hLib, *pPeer);
     return DUZ_RESULT_API_OK;
 }
 

@@ -68,7 +68,12 @@ DUZ_RESULT CompleteNames(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params)
 
 DUZ_RESULT TakeExtraGateways(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params)
 {
-    const DUZ_RESULT result = DuzExtraGatewaysReplace(hLib, params.un32NbExtraGwAddr, params.paExtraGwAddr);
+    // What the environment names serves applications that name none.
+    const DuzExtraGateways& environment = hLib->Network.EnvironmentDefault;
+    const DUZ_RESULT result =
+        params.paExtraGwAddr
+            ? DuzExtraGatewaysReplace(hLib, params.un32NbExtraGwAddr, params.paExtraGwAddr)
+            : DuzExtraGatewaysReplace(hLib, environment.un32Count, environment.aEntries.get());
     if (!DuzFailed(result))
         DuzExtraGatewaysCompletePorts(hLib);
     return result;
@@ -108,6 +113,14 @@ constexpr OpenStep STEPS[] = {{nullptr,
     return lib.Trace.hPrintCriticalSection;
 }
 > ("Could not create critical section"),
+    {"Could not initialize ip interfaces list",
+     [](DUZ_LIB_HANDLE, _DUZ_LIB_PARAMS&) {
+         const DUZ_RESULT result = DUZGetIpInterfacesInit();
+         if (DuzFailed(result))
+             DUZGetIpInterfacesUninit();
+         return result;
+     },
+     [](DUZ_LIB_HANDLE) { DUZGetIpInterfacesUninit(); }},
     {"DuzIpAddressesPrepare failed",
      [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params) { return DuzIpAddressesPrepare(hLib, &params); },
      UndoNothing},

@@ -1,8 +1,13 @@
 // The table of peers: who is in it, and how its records are found.
 #include "Peer.h"
 
+#include "FlowControl.h"
+#include "Fragments.h"
 #include "LibContext.h"
 #include "MsgBuffer.h"
+#include "RemoteFilter.h"
+#include "RxPath.h"
+#include "TxPump.h"
 #include "utillib/DuzText.h"
 
 #include <cstring>
@@ -29,6 +34,9 @@ void LeaveReadyList(DuzPeerTable& table, _DUZ_PEER_CONTEXT* pPeer)
 }
 
 } // namespace
+
+_DUZ_PEER_CONTEXT::_DUZ_PEER_CONTEXT() = default;
+_DUZ_PEER_CONTEXT::~_DUZ_PEER_CONTEXT() = default;
 
 DUZ_RESULT DuzHostAdapterInit(DUZ_LIB_HANDLE in_hLib)
 {
@@ -80,7 +88,13 @@ _DUZ_PEER_CONTEXT* DuzPeerCreate(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_h
 void DuzPeerDestroy(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer)
 {
     DuzPeerTable& table = in_hLib->Peers;
-    DuzHostFreeAdapterSendFifo(in_hLib, in_pPeer);
+    DuzTxClear(in_hLib, *in_pPeer);
+    DuzRxFreeParked(in_hLib, *in_pPeer);
+    DuzFragUninit(in_hLib, *in_pPeer);
+    if (in_pPeer->FlowControl.hAwaited)
+        DUZPoolOfBuffersDestroy(in_pPeer->FlowControl.hAwaited);
+    in_pPeer->un32RxSeq = in_pPeer->un32RxAckSeq = in_pPeer->un32RxBytesUnacked = 0;
+    DuzAckPendingUpdate(in_hLib, *in_pPeer);
     DUZHashRemove(table.hHashByHandle, in_pPeer->hPeer, nullptr);
     in_pPeer->~_DUZ_PEER_CONTEXT();
     DUZPoolOfBuffersFree(table.hPool, in_pPeer);
@@ -94,6 +108,11 @@ void DuzHostFreeAdapterSendFifo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pP
         fifo.un32ReadIndex = (fifo.un32ReadIndex + 1) % fifo.un32Capacity;
     }
     in_pPeer->fTxHighWatermark = false;
+    DuzPeerHasSentAll(in_hLib, in_pPeer);
+}
+
+void DuzPeerHasSentAll(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer)
+{
     LeaveReadyList(in_hLib->Peers, in_pPeer);
     DuzMsgSentWaitWake(in_hLib);
 }

@@ -1,6 +1,9 @@
 // What the peer table tells applications about peers, and the settings that they change for one peer.
 #include "LibContext.h"
+#include "LibraryMsg.h"
 #include "MsgBuffer.h"
+#include "RemoteFilter.h"
+#include "TxPump.h"
 #include "utillib/DuzText.h"
 
 #include <algorithm>
@@ -10,21 +13,18 @@
 
 namespace {
 
-constexpr std::uint32_t DUZ_MSG_ID_GW_OP_ADAPTER_MSG_DELAY = 0x020D0106;
 constexpr std::uint32_t MAX_MSG_DELAY = 250;
 constexpr std::uint32_t MAX_FLOW_CONTROL_LEVEL = 16;
 constexpr std::uint64_t SETTLE_TIME_MS = 5000;
 constexpr const char* LOOPBACK = "127.0.0.1";
 
-// The payload of a message-delay operation; its first 8 bytes belong to the library.
-struct MsgDelayPayload {
-    be32 aun32Library[2];
+struct MsgDelayBody {
     be32 un32Kind;
     be32 un32Reserved;
     be32 un32Delay;
     be32 un32Reserved2;
 };
-static_assert(sizeof(MsgDelayPayload) == 24 && offsetof(MsgDelayPayload, un32Delay) == 16);
+static_assert(sizeof(MsgDelayBody) == 16);
 
 template <std::size_t Size> bool Equals(const char (&szField)[Size], std::string_view text)
 {
@@ -112,9 +112,14 @@ DUZ_RESULT ConfigurePeer(DUZ_LIB_HANDLE hLib, _DUZ_PEER_CONTEXT& peer,
 
     const std::uint32_t un32Before = peer.un32FlowControlConfigured;
     DuzPeerSetFlowControl(peer, params.un32FlowControlMode);
-    if (peer.un32FlowControlConfigured != un32Before)
+    DuzFlowControlLimitsUpdate(peer);
+    if (peer.un32FlowControlConfigured != un32Before) {
         DUZ_LOG_TRC(hLib, 9, "Adapter %s: Flow-control level set to: API: %u, Effective: %u\n",
                     peer.strName.c_str(), peer.un32FlowControlConfigured, peer.un32FlowControlEffective);
+        if (peer.fAnnounced)
+            (void)DuzSendRemoteFlowControlLevel(hLib, peer);
+        DuzPumpPeer(hLib, peer, true);
+    }
     return result;
 }
 
@@ -211,26 +216,13 @@ DUZ_RESULT DUZHostAdapterMsgDelay(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_
     _DUZ_PEER_CONTEXT* const pPeer = DuzHostAdapterByHandle(in_hLib, in_hPeer);
     if (!pPeer)
         return DUZ_RESULT_API_INVALID_HANDLE;
-    DUZ_MSG_HANDLE hMsg = nullptr;
-    DUZ_RESULT result = DuzMsgAllocateInternal(in_hLib, sizeof(MsgDelayPayload), &hMsg);
-    if (DuzFailed(result))
-        return result;
+    const DUZ_MSG_HANDLE hMsg = DuzLibraryMsgCreate(in_hLib, DUZ_MSG_ID_GW_OP_ADAPTER_MSG_DELAY,
+                                                    DUZ_MSG_TYPE_OPERATION, in_hPeer, sizeof(MsgDelayBody));
+    if (!hMsg)
+        return DUZ_RESULT_API_NOT_ENOUGH_MEMORY;
+    DuzLibraryMsgBody<MsgDelayBody>(*hMsg) = {5u, 0u, std::min(in_un32Delay, MAX_MSG_DELAY), 0u};
 
-    *hMsg = {};
-    hMsg->MsgId = DUZ_MSG_ID_GW_OP_ADAPTER_MSG_DELAY;
-    hMsg->MsgType = std::uint32_t{DUZ_MSG_TYPE_OPERATION};
-    hMsg->un32Length = static_cast<std::uint32_t>(DUZ_MSG_HEADER_SIZE + sizeof(MsgDelayPayload));
-    hMsg->un32PayloadLength = hMsg->un32PayloadMaxLength = std::uint32_t{sizeof(MsgDelayPayload)};
-    hMsg->un32PayloadStart = DUZ_MSG_HEADER_SIZE;
-    hMsg->hAdapter = in_hPeer;
-    hMsg->un32DebugTag = 1u;
-    hMsg->un32Format = 1u;
-    MsgDelayPayload payload{};
-    payload.un32Kind = 5u;
-    payload.un32Delay = std::min(in_un32Delay, MAX_MSG_DELAY);
-    std::memcpy(hMsg->Payload(), &payload, sizeof(payload));
-
-    result = DuzBufMarkSent(in_hLib, hMsg);
+    const DUZ_RESULT result = DuzBufMarkSent(in_hLib, hMsg);
     return DuzFailed(result) ? result : DuzMsgSendTo(in_hLib, pPeer, hMsg, true);
 }
 

@@ -1,6 +1,7 @@
 #include "LibContext.h"
 #include "LocalMessages.h"
 #include "MsgBuffer.h"
+#include "RemoteFilter.h"
 
 #include <array>
 #include <functional>
@@ -227,12 +228,17 @@ TEST(MsgSend, ChecksWhatAPeerTakes)
     EXPECT_EQ(SendTo(lib, HOST_1, 1, DUZ_MSG_TYPE_RESPONSE), DUZ_RESULT_API_OK);
 }
 
-TEST(MsgSend, BroadcastReachesEveryAnnouncedHostApplication)
+TEST(MsgSend, BroadcastReachesEveryHostApplicationThatWantsIt)
 {
     OpenLibrary lib;
     _DUZ_PEER_CONTEXT* const pFirst = AddPeer(lib, HOST_1, 4);
     _DUZ_PEER_CONTEXT* const pSecond = AddPeer(lib, HOST_2, 4);
     _DUZ_PEER_CONTEXT* const pAdapter = AddPeer(lib, ADAPTER, 4);
+    AddPeer(lib, HOST_2 + 1, 4); // wants nothing
+    for (_DUZ_PEER_CONTEXT* const pPeer : {pFirst, pSecond}) {
+        pPeer->pRemoteFilters = std::make_unique<DuzRemoteFilters>();
+        pPeer->pRemoteFilters->Filters.push_back({1, {_DUZ_FILTER_PARAMS{}}});
+    }
     EXPECT_EQ(SendTo(lib, DUZ_HOSTLIB_BROADCAST_HANDLE, 9, DUZ_MSG_TYPE_NOTIFICATION), DUZ_RESULT_API_OK);
     EXPECT_EQ(pAdapter->SendFifo.un32Count, 0u);
     ASSERT_EQ(pFirst->SendFifo.un32Count, 1u);

@@ -14,6 +14,11 @@ constexpr std::uint64_t HOST_ID = 0x0A00000100001234;
 // Puts peers into the table as if a network path had come up.
 class PeerTest : public testing::Test {
   protected:
+    PeerTest()
+    {
+        const DuzMainGuard guard(lib);
+        std::strcpy(lib->Network.szLocalGw0, "10.0.0.1");
+    }
     _DUZ_PEER_CONTEXT* AddAdapter(DUZ_ADAPTER_HANDLE hPeer, const char* pszSerial)
     {
         _DUZ_PEER_CONTEXT* const pPeer = Add(hPeer, pszSerial);
@@ -42,7 +47,7 @@ class PeerTest : public testing::Test {
         return pPeer;
     }
 
-    OpenLibrary lib{[](_DUZ_LIB_PARAMS& params) { std::strcpy(params.szGwAddress0, "10.0.0.1"); }};
+    OpenLibrary lib;
 };
 
 TEST_F(PeerTest, ListsWhatIsAnnouncedInOrderOfHandles)

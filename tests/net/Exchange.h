@@ -1,0 +1,57 @@
+// Numbered and checksummed messages to and from other host applications: whoever receives them can tell
+// whether each one came once, whole and in order.
+#pragma once
+
+#include "hostlib/DuzLib.h"
+#include "hostlib/DuzPlainApi.h"
+#include "utillib/DuzPlatform.h"
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <thread>
+
+struct SendOrder {
+    DUZ_ADAPTER_HANDLE hPeer = 0;
+    std::uint64_t un64Count = 0; // 0: until told to stop
+    std::uint32_t un32MinSize = 96;
+    std::uint32_t un32MaxSize = 96; // of the whole message
+    std::uint32_t un32Burst = 1;    // messages in one call
+};
+
+class Exchange {
+  public:
+    explicit Exchange(DUZ_LIB_HANDLE hLib);
+    ~Exchange();
+    Exchange(const Exchange&) = delete;
+    Exchange& operator=(const Exchange&) = delete;
+
+    void Send(const SendOrder& order);
+    void StopSending();
+    // A receiver that takes no messages, or waits this long after each.
+    void Hold(bool fHold) { mfHold = fHold; }
+    void Slow(std::uint32_t un32Us) { mun32SlowUs = un32Us; }
+    // "sent=… received=… bad=… gaps=… bytes=…"; gaps also counts what came twice or out of order.
+    std::string Status() const;
+
+  private:
+    void SendLoop(SendOrder order);
+    void ReceiveLoop();
+    void Check(const _DUZ_MSG_HEADER& msg);
+
+    DUZ_LIB_HANDLE mhLib;
+    DUZ_FILTER_HANDLE mhFilter = nullptr;
+    std::thread mSender;
+    std::thread mReceiver;
+    std::atomic<bool> mfStopSending = false;
+    std::atomic<bool> mfEnd = false;
+    std::atomic<bool> mfHold = false;
+    std::atomic<std::uint32_t> mun32SlowUs = 0;
+
+    std::atomic<std::uint64_t> mun64Sent = 0;
+    std::atomic<std::uint64_t> mun64Received = 0;
+    std::atomic<std::uint64_t> mun64Bytes = 0;
+    std::atomic<std::uint64_t> mun64Bad = 0;
+    std::atomic<std::uint64_t> mun64Gaps = 0;
+    std::uint64_t mun64Next = 1; // expected by the receiver
+};
