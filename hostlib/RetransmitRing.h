@@ -9,12 +9,15 @@
 #include <memory>
 
 constexpr std::uint32_t DUZ_RETRANSMIT_RING_SIZE = 6000;
+constexpr std::uint64_t DUZ_RETRANSMIT_RING_BYTES = 0x4000000;
 
 class DuzRetransmitRing {
   public:
     bool Allocate();
     bool IsEmpty() const { return mun32Count == 0; }
     bool IsFull() const { return mun32Count == DUZ_RETRANSMIT_RING_SIZE; }
+    // Then nothing new is sent until the peer has confirmed some.
+    bool HoldsTooMuch() const { return mun64Bytes > DUZ_RETRANSMIT_RING_BYTES; }
 
     void Append(DUZ_MSG_HANDLE in_hMsg);
     DUZ_MSG_HANDLE Oldest() const { return mahMsg[mun32First]; }
@@ -35,6 +38,7 @@ class DuzRetransmitRing {
     std::unique_ptr<DUZ_MSG_HANDLE[]> mahMsg;
     std::uint32_t mun32First = 0;
     std::uint32_t mun32Count = 0;
+    std::uint64_t mun64Bytes = 0;
     std::uint32_t mun32NbToSendAgain = 0; // the newest ones
 };
 
@@ -48,11 +52,13 @@ inline bool DuzRetransmitRing::Allocate()
 inline void DuzRetransmitRing::Append(DUZ_MSG_HANDLE in_hMsg)
 {
     At(mun32Count++) = in_hMsg;
+    mun64Bytes += in_hMsg->un32Length;
 }
 
 inline DUZ_MSG_HANDLE DuzRetransmitRing::TakeOldest()
 {
     const DUZ_MSG_HANDLE hMsg = Oldest();
+    mun64Bytes -= hMsg->un32Length;
     mun32First = mun32First + 1 == DUZ_RETRANSMIT_RING_SIZE ? 0 : mun32First + 1;
     if (--mun32Count < mun32NbToSendAgain)
         mun32NbToSendAgain = mun32Count;

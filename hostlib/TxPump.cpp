@@ -66,9 +66,20 @@ bool IsAckDue(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer)
             (NbUnacked(in_Peer) != 0 && in_hLib->Clock.un64NowMs >= in_Peer.un64LastAckMs + ACK_AFTER_MS));
 }
 
+// The gateway concludes from what was written later that a message has arrived. The peer itself knows better,
+// but while nothing is read from it, its acknowledgements don't come.
+void FreeWhatMustHaveArrived(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer)
+{
+    DuzRetransmitRing& Ring = io_Peer.Retransmit;
+    while ((Ring.IsFull() || (io_Peer.fRxPaused && Ring.HoldsTooMuch())) && io_Peer.un32TxAckSeqFree != 0 &&
+           DuzSequenceDistance(io_Peer.un32TxAckSeqFree, Ring.Oldest()->un32TxSequence) >= 0)
+        DuzBufLetGo(in_hLib, Ring.TakeOldest());
+}
+
 void Keep(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_hMsg)
 {
     DuzRetransmitRing& Ring = io_Peer.Retransmit;
+    FreeWhatMustHaveArrived(in_hLib, io_Peer);
     if (Ring.IsFull()) {
         // Should a path be lost now, the peer may miss a message for ever.
         if (!io_Peer.fTxMayLose)
@@ -169,11 +180,10 @@ void DuzPumpPeer(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, bool in_fWr
     std::uint32_t un32Delivered = 0;
     TxBatch batch(DuzGwLibCanSendMsg(hGwLib, io_Peer.hPeer, &un32Delivered));
     if (un32Delivered != 0 &&
-        (io_Peer.un32TxAckSeqFree == 0 || DuzSequenceDistance(un32Delivered, io_Peer.un32TxAckSeqFree) > 0)) {
+        (io_Peer.un32TxAckSeqFree == 0 || DuzSequenceDistance(un32Delivered, io_Peer.un32TxAckSeqFree) > 0))
         io_Peer.un32TxAckSeqFree = un32Delivered;
-        DuzTxAcknowledged(in_hLib, io_Peer, un32Delivered);
-    }
 
+    FreeWhatMustHaveArrived(in_hLib, io_Peer);
     const DuzSendFifo& Fifo = io_Peer.SendFifo;
     while (batch.HasRoom()) {
         if (io_Peer.Retransmit.HasToSendAgain()) {
@@ -181,7 +191,7 @@ void DuzPumpPeer(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, bool in_fWr
             continue;
         }
         DUZHostCheckAdapterFlowControl(in_hLib, io_Peer);
-        if (io_Peer.fFlowControlled || Fifo.un32Count == 0) {
+        if (io_Peer.fFlowControlled || Fifo.un32Count == 0 || io_Peer.Retransmit.HoldsTooMuch()) {
             if (IsAckDue(in_hLib, io_Peer))
                 if (const DUZ_MSG_HANDLE hAck = CreateAck(in_hLib, io_Peer))
                     batch.Add(hAck);

@@ -14,7 +14,7 @@ void DUZHostPostReadyMessagesToGwLib(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* 
 // Queues one of the library's own messages. It never waits for room; it leaves with the next pump.
 void DuzQueueLibraryMsg(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_hMsg);
 
-// The peer has all messages up to this number, as it says itself or as the gateway concludes.
+// The peer has all messages up to this number.
 void DuzTxAcknowledged(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, std::uint32_t in_un32Sequence);
 // Whether an acknowledgement is to leave soon; to be called after every change of what it depends on.
 void DuzAckPendingUpdate(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer);

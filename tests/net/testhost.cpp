@@ -33,11 +33,11 @@ class Host {
     {
         _DUZ_LIB_PARAMS params{};
         params.un32TransportType = DUZ_TRANSPORT_TYPE_GATEWAY;
-        params.fEnableHostComm = 1;
         params.fDisableAdapterComm = 1;
         params.NetworkRedundancy = {1, 200, 500, 1500, 1, 1, 0, 0};
         params.pErrorFile = stderr;
         std::uint32_t un32FirstNumber = 1;
+        bool fAdapters = false;
         for (int i = 1; i + 1 < argc; i += 2) {
             const std::string strOption = argv[i];
             const auto un32Value = static_cast<std::uint32_t>(std::strtoul(argv[i + 1], nullptr, 0));
@@ -50,7 +50,7 @@ class Host {
             else if (strOption == "--send-fifo")
                 params.un32SendFifoSize = un32Value;
             else if (strOption == "--adapters")
-                params.fDisableAdapterComm = un32Value == 0;
+                fAdapters = un32Value != 0;
             else if (strOption == "--poll")
                 params.NetworkRedundancy.un32PollDelayMs = un32Value;
             else if (strOption == "--network-down")
@@ -68,6 +68,10 @@ class Host {
             const DuzMainGuard guard(mhLib);
             mhLib->Peers.un32NumbersStartAfter = un32FirstNumber - 1;
         }
+        params.fEnableHostComm = 1;
+        params.fDisableAdapterComm = !fAdapters;
+        if (DuzFailed(DUZModifLibParams(mhLib, &params)))
+            std::exit(1);
         _DUZ_FILTER_PARAMS criterion{};
         criterion.un32Version = 1u;
         criterion.un32FilterMask = std::uint32_t{DUZ_FILTER_MSG_GROUP};
