@@ -5,6 +5,7 @@
 #include "LibContext.h"
 #include "PeerEvents.h"
 #include "RemoteFilter.h"
+#include "RxPath.h"
 #include "TxPump.h"
 #include "utillib/DuzText.h"
 
@@ -314,6 +315,10 @@ DUZ_RESULT DuzFilterActivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilte
     in_pFilter->fActive = true;
     if (in_pFilter->fImplicit) {
         Append(in_hLib->Filters.Implicit, in_pFilter);
+        // The response comes behind whatever waits on the way here.
+        if (_DUZ_PEER_CONTEXT* const pPeer =
+                DuzHostAdapterOrHostByHandle(in_hLib, in_pFilter->aParams[0].hAdapter))
+            DuzRxResume(in_hLib, *pPeer);
     } else {
         const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
         Append(in_hLib->Filters.Regular, in_pFilter);

@@ -37,13 +37,13 @@ bool HasSoundLengths(DUZ_LIB_HANDLE in_hLib, _DUZ_MSG_HEADER& io_Msg, std::uint3
     } else if (un32Start > un32Length) {
         DUZ_LOG_ERR(in_hLib, "Received corrupted message (un32PayloadStart(%u) > un32Length(%u))\n",
                     un32Start, un32Length);
+    } else if (un32Start > DUZ_MSG_HEADER_SIZE) {
+        DUZ_LOG_ERR(in_hLib, "Message received has unsupported payload start! (%d > %d)\n",
+                    static_cast<int>(un32Start), static_cast<int>(DUZ_MSG_HEADER_SIZE));
     } else if (un32Payload > un32Length - un32Start) {
         DUZ_LOG_ERR(in_hLib,
                     "Received corrupted message (un32PayloadLength(%u) > un32PayloadMaxLength(%u))\n",
                     un32Payload, un32Length - un32Start);
-    } else if (un32Start > DUZ_MSG_HEADER_SIZE) {
-        DUZ_LOG_ERR(in_hLib, "Message received has unsupported payload start! (%d > %d)\n",
-                    static_cast<int>(un32Start), static_cast<int>(DUZ_MSG_HEADER_SIZE));
     } else if (un32Start >= DUZ_MIN_HEADER_SIZE) {
         // Whoever writes into the payload believes this.
         io_Msg.un32PayloadMaxLength = std::min(un32PayloadMax, un32Length - un32Start);
