@@ -4,6 +4,7 @@
 #include "LibContext.h"
 #include "MsgBuffer.h"
 
+#include <optional>
 #include <utility>
 
 namespace {
@@ -86,6 +87,10 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
     const auto un32Now = static_cast<std::uint32_t>(in_hLib->Clock.un64NowMs.load(std::memory_order_relaxed));
     if (Filter.un32LastTick.load(std::memory_order_relaxed) != un32Now)
         Filter.un32LastTick.store(un32Now, std::memory_order_relaxed);
+    // Each message of a peer needs the main lock: several take it once.
+    std::optional<DuzMainGuard> guard;
+    if (un32Nb > 1 && DuzBufHeaderOf(out_ahMsg[0])->un32ReceivedSize != 0)
+        guard.emplace(in_hLib);
     for (std::uint32_t i = 0; i < un32Nb; ++i) {
         DuzBufMarkReceived(out_ahMsg[i]);
         DuzFilterUpdateMsgPopStats(in_hLib, in_pFilter, out_ahMsg[i], true);
