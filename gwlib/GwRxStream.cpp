@@ -21,6 +21,12 @@ DuzGwRxStream::DuzGwRxStream(DuzGwLibContext* in_pContext, const DuzGwPeer& in_P
 
 void DuzGwRxStream::End()
 {
+    if (mun32Count > 0 && mun32Image > 0 && MayPass()) {
+        void* const pUnfinished = mapMsg[mun32Image];
+        mun32Count = mun32Image;
+        PassToOwner();
+        mapMsg[0] = pUnfinished;
+    }
     const auto end = std::remove(mapMsg.begin(), mapMsg.end(), nullptr);
     const auto un32Left = static_cast<std::uint32_t>(end - mapMsg.begin());
     if (un32Left > 0)

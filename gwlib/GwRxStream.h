@@ -29,7 +29,7 @@ class DuzGwRxStream {
 
     // The connection ends: what comes from now on is handed over although the peer is paused.
     void BeginEnd() { mfEnding = true; }
-    // Frees the batch that is not whole.
+    // Of a batch that is not whole, hands over the messages that are.
     void End();
     bool MayPass() const
     {
