@@ -1,0 +1,87 @@
+// Instances that talk to each other at full load.
+#include "StreamOwner.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+namespace {
+
+// Every message as large as its number says, which the other side can check.
+std::size_t SizeOf(std::uint32_t in_un32Number)
+{
+    const std::size_t aSizes[] = {96, 100, 1000, 64, 5000, 96, 70000, 200};
+    return aSizes[in_un32Number % 8] + in_un32Number % 3;
+}
+
+void SendAll(StreamOwner& io_Owner, DUZ_GW_PEER_HANDLE in_hPeer, std::uint32_t in_un32Count)
+{
+    std::uint32_t un32Delivered = 0;
+    for (std::uint32_t i = 0; i < in_un32Count;) {
+        const std::uint32_t un32Room = DuzGwLibCanSendMsg(io_Owner.Lib(), in_hPeer, &un32Delivered);
+        if (un32Room == 0) {
+            const int nReady = io_Owner.nReady;
+            if (DuzGwLibCanSendMsg(io_Owner.Lib(), in_hPeer, &un32Delivered) == 0)
+                io_Owner.Wait([&] { return io_Owner.nReady != nReady; });
+            continue;
+        }
+        std::vector<Bytes> Some;
+        for (std::uint32_t n = std::min({un32Room, in_un32Count - i, 1 + i % 4}); n > 0; --n, ++i)
+            Some.push_back(Pattern(SizeOf(i), i));
+        EXPECT_EQ(io_Owner.Send(in_hPeer, Some), DUZ_RESULT_OK);
+    }
+}
+
+struct Pair {
+    Pair()
+    {
+        hAtA = A.Find(B.AcceptPort(), 1);
+        EXPECT_TRUE(A.WaitUp(hAtA));
+        EXPECT_TRUE(B.Wait([&] { return !B.States.empty(); }));
+        hAtB = B.States.begin()->first;
+    }
+    StreamOwner A{Family::Hosts, 100};
+    StreamOwner B{Family::Hosts, 1};
+    DUZ_GW_PEER_HANDLE hAtA = 0;
+    DUZ_GW_PEER_HANDLE hAtB = 0;
+};
+
+TEST(Traffic, ArrivesWholeAndInOrderBothWays)
+{
+    constexpr std::uint32_t COUNT = 5000;
+    Pair pair;
+    std::thread other([&] { SendAll(pair.B, pair.hAtB, COUNT); });
+    SendAll(pair.A, pair.hAtA, COUNT);
+    other.join();
+    for (StreamOwner* const pOwner : {&pair.A, &pair.B}) {
+        ASSERT_TRUE(pOwner->Wait([&] { return pOwner->Received.size() == COUNT; }));
+        for (std::uint32_t i = 0; i < COUNT; ++i)
+            ASSERT_TRUE(pOwner->Received[i] == Pattern(SizeOf(i), i)) << i;
+    }
+}
+
+// The owners find what was not freed, or freed twice.
+TEST(Traffic, EndsCleanlyAtAnyMoment)
+{
+    for (int round = 0; round < 20; ++round) {
+        Pair pair;
+        std::atomic<bool> fStop = false;
+        const auto flood = [&fStop](StreamOwner& Owner, DUZ_GW_PEER_HANDLE hPeer) {
+            while (!fStop &&
+                   Owner.Send(hPeer, {Pattern(96, 1), Pattern(30000, 2)}) != DUZ_RESULT_NOT_ACCESSIBLE)
+                std::this_thread::yield();
+        };
+        std::thread atA(flood, std::ref(pair.A), pair.hAtA);
+        std::thread atB(flood, std::ref(pair.B), pair.hAtB);
+        pair.B.Wait([&] { return pair.B.Received.size() > static_cast<std::size_t>(round) * 5; });
+        // B's application stops sending, as it must before it destroys the instance; A's goes on.
+        fStop = true;
+        atB.join();
+        pair.B.Destroy();
+        atA.join();
+        EXPECT_TRUE(pair.A.WaitUp(pair.hAtA, false));
+    }
+}
+
+} // namespace
