@@ -114,8 +114,8 @@ TEST(RxStream, TakesNoMemoryForMessagesThatDoNotCome)
     EXPECT_EQ(c.Owner.LargestAllocation, 0u);
 }
 
-// The owner finds at the end that the half batch was freed.
-TEST(RxStream, DropsAHalfBatchAtTheEnd)
+// The peer may count them as delivered. What came of the last one is freed, as the owner finds out.
+TEST(RxStream, HandsOverTheWholeMessagesOfAHalfBatch)
 {
     Connected c;
     Bytes Stream = Batch({Pattern(50, 1), Pattern(50, 2)});
@@ -124,7 +124,7 @@ TEST(RxStream, DropsAHalfBatchAtTheEnd)
     c.Far.Send(Stream);
     c.Far.Close();
     EXPECT_TRUE(c.Owner.WaitUp(c.hPeer, false));
-    EXPECT_EQ(c.Owner.Received, (std::vector{Pattern(50, 1), Pattern(50, 2)}));
+    EXPECT_EQ(c.Owner.Received, (std::vector{Pattern(50, 1), Pattern(50, 2), Pattern(50, 3)}));
     EXPECT_EQ(c.Owner.States[c.hPeer].un32Cause, DUZ_GW_CAUSE_CLOSED);
 }
 
