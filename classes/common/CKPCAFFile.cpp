@@ -40,6 +40,18 @@ std::size_t WriteToDescriptor(int nDescriptor, const unsigned char* pbyData, std
     return written;
 }
 
+// Removes the last bytes written, when they are the end of a regular file.
+bool TakeBack(int nDescriptor, std::size_t size)
+{
+    struct stat status {};
+    const off_t end = ::lseek(nDescriptor, 0, SEEK_CUR);
+    if (end < static_cast<off_t>(size) || ::fstat(nDescriptor, &status) != 0 || !S_ISREG(status.st_mode) ||
+        status.st_size != end)
+        return false;
+    const off_t start = end - static_cast<off_t>(size);
+    return ::ftruncate(nDescriptor, start) == 0 && ::lseek(nDescriptor, start, SEEK_SET) == start;
+}
+
 // Closing descriptor 1 would hand it to the next file opened, which would then receive stray prints.
 void SilenceStandardOutput()
 {
@@ -109,6 +121,7 @@ DUZ_RESULT CKPCAFFile::ClosePrivate()
     mnDescriptor = -1;
     mfOnlyGrows = false;
     mun32Used = 0;
+    mun32Records = 0;
     mnError = 0;
     return fOk ? DUZ_RESULT_OK : DUZ_RESULT_FAIL;
 }
@@ -153,6 +166,7 @@ DUZ_RESULT CKPCAFFile::Write(const unsigned char* in_pbyData, std::uint32_t* io_
     if (un32Size <= mun32Capacity - mun32Used || MakeRoom(un32Size)) {
         std::memcpy(mpBuffer.get() + mun32Used, in_pbyData, un32Size);
         mun32Used += un32Size;
+        ++mun32Records;
         mun64Size += un32Size;
         *io_pun32Size = un32Size;
         if (IsWriteOutDue())
@@ -176,6 +190,12 @@ DUZ_RESULT CKPCAFFile::Flush()
     return WriteOut() ? DUZ_RESULT_OK : DUZ_RESULT_FAIL;
 }
 
+std::uint32_t CKPCAFFile::GetNbGathered() const
+{
+    const CKPCAFMutexAutoGetGive lock(&mMutex);
+    return mun32Records;
+}
+
 std::uint32_t CKPCAFFile::IsFile(const char* in_pszPath)
 {
     struct stat status {};
@@ -193,7 +213,7 @@ bool CKPCAFFile::MakeRoom(std::uint32_t un32Size)
     // A full disk is slow to say so: not for every record.
     if (mnError != 0 && !IsWriteOutDue())
         return false;
-    // Even a failure may have made some room.
+    // Even a failure may have made some room, when a pipe took a part.
     if (!WriteOut() || un32Size <= mun32Capacity)
         return un32Size <= mun32Capacity - mun32Used;
     const std::uint32_t un32Capacity = un32Size > mun32BufferSize ? un32Size : mun32BufferSize;
@@ -210,11 +230,17 @@ bool CKPCAFFile::WriteOut()
     mnError = 0;
     if (mun32Used == 0)
         return true;
-    const std::size_t written = WriteToDescriptor(mnDescriptor, mpBuffer.get(), mun32Used);
-    mun32Used -= static_cast<std::uint32_t>(written);
-    if (mun32Used == 0)
+    std::size_t written = WriteToDescriptor(mnDescriptor, mpBuffer.get(), mun32Used);
+    if (written == mun32Used) {
+        mun32Used = 0;
+        mun32Records = 0;
         return true;
+    }
     mnError = errno;
+    // The buffer begins with a whole record; the last one that went out may be cut.
+    if (written != 0 && TakeBack(mnDescriptor, written))
+        written = 0;
+    mun32Used -= static_cast<std::uint32_t>(written);
     std::memmove(mpBuffer.get(), mpBuffer.get() + written, mun32Used);
     errno = mnError;
     return false;

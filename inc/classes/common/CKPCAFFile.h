@@ -1,8 +1,9 @@
 // A file to write records to, or the process's standard output.
 //
 // Records are gathered and written out together: when the buffer is full, and at the first record after a
-// second. A record is kept whole or not at all. So when the disk is full, what the file holds stays
-// readable, and writing goes on where it stopped as soon as there is room.
+// second. A record is kept whole or not at all, and a file always ends with a whole one. So when the
+// disk is full, what the file holds stays readable, and writing goes on where it stopped as soon as there is
+// room.
 //
 // Every call takes the file's own lock. Calls that fail because the platform refused something leave the
 // reason in errno.
@@ -43,6 +44,8 @@ class CKPCAFFile {
     DUZ_RESULT Write(const unsigned char* in_pbyData, std::uint32_t* io_pun32Size);
     DUZ_RESULT Write(const CKPCAFString& in_strText);
     DUZ_RESULT Flush();
+    // Records kept but not written yet: those that are lost if the file is closed and Flush still fails.
+    std::uint32_t GetNbGathered() const;
 
     // Not 0 for an existing regular file.
     static std::uint32_t IsFile(const char* in_pszPath);
@@ -65,6 +68,7 @@ class CKPCAFFile {
     std::unique_ptr<unsigned char[]> mpBuffer;
     std::uint32_t mun32Capacity = 0;
     std::uint32_t mun32Used = 0;
+    std::uint32_t mun32Records = 0; // begun in the buffer
     std::uint32_t mun32LastWriteOutMs = 0;
     int mnError = 0; // of the last write-out
 };

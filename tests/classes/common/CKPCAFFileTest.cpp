@@ -112,7 +112,15 @@ TEST_F(File, KeepsWholeRecordsAndGoesOnWhenThereIsRoomAgain)
     EXPECT_EQ(fullResult, DUZ_RESULT_FAIL);
     EXPECT_EQ(flushResult, DUZ_RESULT_FAIL);
     EXPECT_GT(un32Lost, 0u);
-    EXPECT_EQ(Content().size(), 100u);
+    const std::string full = Content();
+    EXPECT_GT(full.size(), 0u);
+    EXPECT_TRUE(full.ends_with('>') && expected.starts_with(full)) << full;
+    std::uint32_t un32InFile = 0, un32InAll = 0;
+    for (const char c : full)
+        un32InFile += c == '>';
+    for (const char c : expected)
+        un32InAll += c == '>';
+    EXPECT_EQ(file.GetNbGathered(), un32InAll - un32InFile);
 
     EXPECT_EQ(file.Flush(), DUZ_RESULT_OK);
     EXPECT_EQ(WriteRecords(1000, 1100), DUZ_RESULT_OK);
