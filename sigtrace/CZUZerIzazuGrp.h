@@ -8,14 +8,20 @@
 
 #include <memory>
 #include <span>
+#include <string>
+
+struct GrpStdout;
 
 class CZUZerIzazuGrp {
   public:
-    CZUZerIzazuGrp() = default;
+    CZUZerIzazuGrp();
     ~CZUZerIzazuGrp();
+    CZUZerIzazuGrp(const CZUZerIzazuGrp&) = delete;
+    CZUZerIzazuGrp& operator=(const CZUZerIzazuGrp&) = delete;
 
     // --- set by whoever creates the group, read by the console ---
     CKPCAFString mstrGroupName;
+    std::uint8_t mfTrustedName = 0; // the name is the operator's own: it may name a folder
     _ZUZERIZAZU_ENTITY_TYPE mun32Type = ZUZERIZAZU_ENTITY_TYPE_NONE;
     std::uint8_t mfCapFile = 0;
     std::uint8_t mfStdout = 0;
@@ -31,8 +37,15 @@ class CZUZerIzazuGrp {
     std::uint32_t mun32LastLinkNumber = 0;
     std::uint64_t mun64LostPackets = 0; // counted, but not written
 
+    // For a new group, once its fields are set and before it gets entities. Fails when the group is to write
+    // to the standard output and its packets don't fit what is written there already; such a group would
+    // write nothing.
+    DUZ_RESULT JoinOutput();
+    // Keeps a copy and gives it its link number. The copy's address stays.
+    CZUZerIzazuEntityParams& AddEntity(const CZUZerIzazuEntityParams& in_Entity);
+
     DUZ_RESULT CloseFile();
-    // The next record opens a new file.
+    // The next record opens a new file. Does nothing to the standard output.
     DUZ_RESULT ForceLogRotation();
     // For the main loop, about once a second: what is traced is readable soon, also when nothing follows.
     void FlushIdle();
@@ -56,6 +69,37 @@ class CZUZerIzazuGrp {
                                            const _KPB_SIGTRACE_NOTIF_EXTENDED_STATE& in_Notif);
 
   private:
-    CKPCAFFile mFile;
-    std::uint32_t mun32FileIndex = 0;
+    enum RECORD_KIND : std::uint32_t { RECORD_RECEIVED = 1, RECORD_SENT = 2 }; // others count apart
+
+    bool IsCapture() const;
+    std::uint32_t GetLinkType() const;
+
+    DUZ_RESULT CreateNewFile();
+    DUZ_RESULT OpenNextFile();
+    DUZ_RESULT WriteFileHeader();
+    void RotateIfDue();
+    // Counts the record and sees to the file. False when there is none to write to.
+    bool BeginRecord(CZUZerIzazuEntityParams& io_Entity, std::uint32_t in_un32Kind);
+    void WriteRecord(std::span<const std::uint8_t> in_Record);
+    void WriteText();
+    // Logs when writing begins to fail, and when it works again.
+    void NoteResult(DUZ_RESULT in_Result);
+
+    template <typename CAPTURE, typename TEXT>
+    DUZ_RESULT WritePacket(const char* in_pszFunction, CZUZerIzazuEntityParams& io_Entity, bool in_fSent,
+                           std::span<const std::uint8_t> in_Packet, std::size_t in_MaxCaptured,
+                           CAPTURE in_Capture, TEXT in_Text);
+    template <typename NOTIF>
+    DUZ_RESULT WriteCasr2Event(const char* in_pszFunction, CZUZerIzazuEntityParams& io_Entity,
+                               std::uint32_t in_un32Kind, const NOTIF& in_Notif,
+                               void (*in_pFctBody)(std::string&, const char*, const NOTIF&));
+
+    std::shared_ptr<CKPCAFFile> mpFile;  // null: none is open
+    std::shared_ptr<GrpStdout> mpStdout; // when the group writes there
+    std::uint64_t mun64FileSize = 0;     // with what the file object holds back
+    std::uint32_t mun32FileIndex = 0;    // of the next file
+    std::uint32_t mun32OpenFailedMs = 0; // when
+    bool mfOpenFailed = false;           // the last time
+    bool mfWriteFailed = false;          // the last time
+    std::string mText;                   // the record being put together; kept for its memory
 };
