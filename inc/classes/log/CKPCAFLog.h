@@ -27,7 +27,7 @@ class IKPCAFLogListener {
     virtual ~IKPCAFLogListener() = default;
     // On the writer's thread, one line at a time, with none of the log's locks held. It may log. The text is
     // only lent.
-    virtual void OnLogLine(const CKPCAFLogLine& in_Line) = 0;
+    virtual void OnLogLine(const CKPCAFLogLine& in_Line) noexcept = 0;
 };
 
 class CKPCAFLog {
