@@ -259,6 +259,7 @@ void Board::restart()
     m_sources.clear();
     m_withheld.clear();
     inbox.clear();
+    m_forget();
     m_discovery.announce();
 }
 

@@ -68,6 +68,8 @@ class Board : private Link::Receiver {
     void silence(std::size_t network, bool silent);
     // Everything the board knew is gone, as after a power failure.
     void restart();
+    // For what others keep in the board's name.
+    void onRestart(std::function<void()> forget) { m_forget = std::move(forget); }
 
     Discovery& discovery() { return m_discovery; }
     const Options& options() const { return m_options; }
@@ -110,6 +112,7 @@ class Board : private Link::Receiver {
 
     std::unordered_map<std::uint32_t, Handler> m_handlers;
     std::vector<std::unique_ptr<Source>> m_sources;
+    std::function<void()> m_forget = [] {};
     std::set<std::uint32_t> m_withheldIds;
     std::vector<Answer> m_withheld;
 };

@@ -59,6 +59,8 @@ constexpr std::array STATISTICS{
     Statistic{"acks_sent", [](const Board& b) { return b.counters.acksSent; }},
     Statistic{"poll_blocks", [](const Board& b) { return b.counters.pollBlocks; }},
     Statistic{"timeouts", [](const Board& b) { return b.counters.timeouts; }},
+    Statistic{"traces", [](const Board& b) { return b.counters.traces; }},
+    Statistic{"traced", [](const Board& b) { return b.counters.traced; }},
     Statistic{"faults", [](const Board& b) { return b.counters.faults; }},
 };
 
@@ -98,6 +100,12 @@ const std::string& Arguments::text(std::size_t index) const
         throw std::invalid_argument("argument " + std::to_string(index + 1) + " is missing");
     }
     return m_words[index];
+}
+
+Arguments Arguments::from(std::size_t index) const
+{
+    const auto count = static_cast<std::ptrdiff_t>(std::min(index, m_words.size()));
+    return Arguments({m_words.begin() + count, m_words.end()});
 }
 
 std::uint64_t Arguments::number(std::size_t index, std::uint64_t maximum) const

@@ -21,6 +21,8 @@ class Arguments {
     explicit Arguments(std::vector<std::string> words) : m_words(std::move(words)) {}
     bool has(std::size_t index) const { return index < m_words.size(); }
     const std::string& text(std::size_t index) const;
+    // The words from one on.
+    Arguments from(std::size_t index) const;
     // Decimal, or hexadecimal with 0x.
     std::uint64_t number(std::size_t index, std::uint64_t maximum = 0xFFFFFFFF) const;
     std::uint32_t word(std::size_t index) const { return static_cast<std::uint32_t>(number(index)); }

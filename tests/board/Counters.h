@@ -17,6 +17,8 @@ struct Counters {
     std::uint64_t acksSent = 0;
     std::uint64_t pollBlocks = 0; // 92-byte blocks from hosts
     std::uint64_t timeouts = 0;   // connections given up because the host fell silent
+    std::uint64_t traces = 0;     // switched on at present
+    std::uint64_t traced = 0;     // trace notifications that a host was told
     std::uint64_t faults = 0;     // what a host did against the protocol
 
     // Counts a fault and says it on stderr.

@@ -15,8 +15,6 @@ constexpr std::uint32_t HOST_LIST = 0x020D0105;
 constexpr std::uint32_t MESSAGE_DELAY = 0x020D0106;
 
 constexpr std::uint32_t VERSION = 5;
-constexpr std::uint32_t RESULT_OK = 0x02010000;
-constexpr std::uint32_t RESULT_INVALID_PARAM = 0x8201000A;
 
 void answerWith(Board& board, const Request& request, std::uint32_t result)
 {

@@ -95,6 +95,9 @@ constexpr std::uint32_t TYPE_REQUEST = 1;
 constexpr std::uint32_t TYPE_ANSWER = 2;
 constexpr std::uint32_t TYPE_NOTIFICATION = 4;
 
+constexpr std::uint32_t RESULT_OK = 0x02010000;
+constexpr std::uint32_t RESULT_INVALID_PARAM = 0x8201000A;
+
 // What a sender chooses of a message's header; the rest follows from the payload and the connection.
 struct MessageHead {
     std::uint32_t msgId = 0;
