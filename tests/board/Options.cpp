@@ -1,6 +1,6 @@
 #include "Options.h"
 
-#include "Control.h"
+#include "Traffic.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -66,7 +66,7 @@ void printHelp()
         const std::string usage = std::string(option.name) + " " + option.argument;
         std::printf("  %-24s %s\n", usage.c_str(), option.help);
     }
-    std::printf("\n%s", Control::help());
+    std::printf("\n%s%s", Control::help(), TraceSide::help());
 }
 
 } // namespace

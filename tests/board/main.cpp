@@ -1,5 +1,5 @@
 // simboard: the simulated board as a program. `simboard --help` says how to drive it.
-#include "Control.h"
+#include "Traffic.h"
 
 #include <array>
 #include <csignal>
@@ -14,6 +14,7 @@ int runBoard(int argc, char** argv)
     board::EventLoop loop;
     board::Board device(loop, options);
     board::Control control(device);
+    const board::TraceSide traceSide(device, control);
     for (const std::string& command : options.commands) {
         control.execute(command);
     }
