@@ -192,9 +192,8 @@ template <typename Transport> Rates Run(std::uint32_t un32NbSenders)
             ++un32Ready;
             fGo.wait(false);
             for (std::uint64_t i = 0; i < un32PerSender; ++i) {
-                for (std::uint64_t un64 = un64Received; i * un32NbSenders > un64 + WINDOW;
-                     un64 = un64Received)
-                    un64Received.wait(un64);
+                while (i * un32NbSenders > un64Received.load(std::memory_order_relaxed) + WINDOW)
+                    std::this_thread::sleep_for(std::chrono::microseconds(20));
                 sender.Send(i);
             }
         });
@@ -209,10 +208,8 @@ template <typename Transport> Rates Run(std::uint32_t un32NbSenders)
     const std::uint64_t un64Total = std::uint64_t{un32PerSender} * un32NbSenders;
     for (std::uint64_t i = 1; i <= un64Total; ++i) {
         un64Sum += transport.Receive();
-        if (i % (WINDOW / 4) == 0 || i == un64Total) {
-            un64Received = i;
-            un64Received.notify_all();
-        }
+        if (i % 64 == 0 || i == un64Total)
+            un64Received.store(i, std::memory_order_relaxed);
     }
     const std::chrono::duration<double> wall = std::chrono::steady_clock::now() - start;
     const double dCpu = CpuSeconds() - dCpuStart;
