@@ -94,8 +94,7 @@ void ExchangeCriteria(DuzFilterContext& io_Filter, Criteria& io_Criteria)
 std::unique_ptr<DuzFilterContext> NewContext(Criteria in_Criteria)
 {
     std::unique_ptr<DuzFilterContext> pFilter(new (std::nothrow) DuzFilterContext);
-    if (!pFilter || !in_Criteria.aParams || DuzFailed(pFilter->Queue.Create()) ||
-        DuzFailed(DUZ_EVENT_CREATE(&pFilter->hEvent, 0)))
+    if (!pFilter || !in_Criteria.aParams || DuzFailed(DUZ_EVENT_CREATE(&pFilter->hEvent, 0)))
         return nullptr;
     ExchangeCriteria(*pFilter, in_Criteria);
     return pFilter;

@@ -18,12 +18,6 @@ void Prefetch(const _DUZ_MSG_HEADER& in_Msg)
 
 } // namespace
 
-DuzFilterQueue::~DuzFilterQueue()
-{
-    if (mhLock)
-        DUZ_CRITICAL_SECTION_DESTROY(mhLock);
-}
-
 void DuzFilterQueue::TakeOver()
 {
     if (!mhNewest.load())
@@ -38,13 +32,13 @@ void DuzFilterQueue::TakeOver()
 
 bool DuzFilterQueue::IsEmpty()
 {
-    DuzSectionGuard guard(mhLock);
+    const std::lock_guard guard(mLock);
     return !mhHead && !mhNewest.load();
 }
 
 std::uint32_t DuzFilterQueue::Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
 {
-    DuzSectionGuard guard(mhLock);
+    const std::lock_guard guard(mLock);
     std::uint32_t un32Nb = 0;
     while (un32Nb < in_un32Max) {
         if (!mhHead)
@@ -63,7 +57,7 @@ std::uint32_t DuzFilterQueue::Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out
 
 void DuzFilterQueue::PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages)
 {
-    DuzSectionGuard guard(mhLock);
+    const std::lock_guard guard(mLock);
     for (std::size_t i = in_Messages.size(); i-- > 0;) {
         if (!mhHead)
             mhTail = in_Messages[i];
@@ -74,7 +68,7 @@ void DuzFilterQueue::PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages)
 
 DUZ_MSG_HANDLE DuzFilterQueue::Remove(DUZ_ADAPTER_HANDLE in_hAdapter)
 {
-    DuzSectionGuard guard(mhLock);
+    const std::lock_guard guard(mLock);
     TakeOver();
 
     DUZ_MSG_HANDLE hRemoved = nullptr;

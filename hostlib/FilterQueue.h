@@ -6,16 +6,11 @@
 #pragma once
 
 #include "MsgBuffer.h"
-#include "utillib/DuzPlatform.h"
+
+#include <mutex>
 
 class DuzFilterQueue {
   public:
-    DUZ_RESULT Create() { return DUZ_CRITICAL_SECTION_CREATE(&mhLock); }
-    DuzFilterQueue() = default;
-    ~DuzFilterQueue();
-    DuzFilterQueue(const DuzFilterQueue&) = delete;
-    DuzFilterQueue& operator=(const DuzFilterQueue&) = delete;
-
     void Append(DUZ_MSG_HANDLE in_hMsg)
     {
         // Counted first, so that the message can't be taken before it counts.
@@ -34,7 +29,7 @@ class DuzFilterQueue {
     // From the head, with the queue's lock held: the visitor must not call into the application.
     template <typename Visitor> void ForEach(Visitor&& in_Visit)
     {
-        DuzSectionGuard guard(mhLock);
+        const std::lock_guard guard(mLock);
         TakeOver();
         for (DUZ_MSG_HANDLE hMsg = mhHead; hMsg; hMsg = DuzBufHeaderOf(hMsg)->hNext)
             in_Visit(*hMsg);
@@ -68,7 +63,7 @@ class DuzFilterQueue {
     std::atomic<std::uint64_t> mun64Appended = 0;
     std::atomic<std::uint64_t> mun64TakenBefore = 0; // an older mun64Taken
 
-    alignas(64) DUZ_CRITICAL_SECTION mhLock = nullptr; // guards what follows; taken after the main lock
+    alignas(64) std::mutex mLock; // guards what follows; taken after the main lock
     DUZ_MSG_HANDLE mhHead = nullptr;
     DUZ_MSG_HANDLE mhTail = nullptr;
     std::atomic<std::uint64_t> mun64Taken = 0;

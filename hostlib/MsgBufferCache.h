@@ -91,6 +91,25 @@ inline DuzBufHeader* DuzBufTakeCached(DuzBufCache& io_Cache, std::uint32_t in_un
     return duzbuf::HandOut(Class.apBlocks[un32Nb - 1], in_un32Size);
 }
 
+// Who sends a message mostly wants another one like it soon. The block for that was last written or read by
+// the receiver, so its lines have to come over from there, and can do so now.
+inline void DuzBufPrefetchNext(DUZ_LIB_HANDLE in_hLib, const DuzBufHeader& in_Block)
+{
+    constexpr std::uint32_t LINE = 64;
+    constexpr std::uint32_t MAX_LENGTH = 32 * LINE;
+    const DuzBufCache& Cache = duzbuf::tCache;
+    if (!DuzBufCacheFits(in_hLib) || in_Block.un32ListGeneration != Cache.un32Generation)
+        return;
+    const DuzBufCache::Class& Class = Cache.aClasses[in_Block.un32PoolIndex];
+    const std::uint32_t un32Nb = Class.un32Nb.load(std::memory_order_relaxed);
+    if (un32Nb == 0)
+        return;
+    const auto* const pNext = reinterpret_cast<const char*>(Class.apBlocks[un32Nb - 1]);
+    const std::uint32_t un32Length = std::min(in_Block.un32RequestedSize, MAX_LENGTH);
+    for (std::uint32_t i = 0; i < un32Length; i += LINE)
+        __builtin_prefetch(pNext + i, 1);
+}
+
 // A block from wherever one can be had.
 DuzBufHeader* DuzBufTake(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32Size,
                          bool in_fExactPool);

@@ -1,6 +1,6 @@
 // The calls with which applications send.
 #include "LibContext.h"
-#include "MsgBuffer.h"
+#include "MsgBufferCache.h"
 #include "hostlib/DuzPlainApi.h"
 
 namespace {
@@ -104,6 +104,7 @@ DUZ_RESULT SendOne(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE* io_phMsg, const _DUZ_
 
     const DUZ_MSG_HANDLE hMsg = *io_phMsg;
     *io_phMsg = nullptr;
+    DuzBufPrefetchNext(in_hLib, *DuzBufHeaderOf(hMsg));
     // Of two threads that send or release the same message only one may look at it.
     if (DuzFailed(DuzBufMarkSent(in_hLib, hMsg)))
         return DuzLogFailure(in_hLib, in_pszCall, "Can't Send Message, already sent/freed ?",

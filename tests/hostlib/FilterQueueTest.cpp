@@ -16,8 +16,6 @@ static_assert(offsetof(TestMsg, Msg) == sizeof(DuzBufHeader));
 
 class FilterQueueTest : public testing::Test {
   protected:
-    void SetUp() override { ASSERT_FALSE(DuzFailed(mQueue.Create())); }
-
     DUZ_MSG_HANDLE Append(DUZ_ADAPTER_HANDLE hAdapter, std::uint32_t un32Serial)
     {
         mMessages.push_back(std::make_unique<TestMsg>());
