@@ -3,9 +3,9 @@
 // The event of a filter stays set until somebody resets it, and any reader may do that before it blocks. A
 // reader that a wake has reached but that hasn't run yet would then sleep on. So nobody resets the event as
 // long as such readers are left.
+#include "Deadline.h"
 #include "LibContext.h"
 
-#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -17,18 +17,6 @@ void LetOthersRun(DUZ_LIB_HANDLE in_hLib)
 {
     DuzMainRelease release(in_hLib);
     std::this_thread::sleep_for(std::chrono::microseconds(50));
-}
-
-std::uint32_t MsUntil(std::uint64_t in_un64DeadlineMs)
-{
-    if (in_un64DeadlineMs == DUZ_NO_DEADLINE)
-        return DUZ_INFINITE;
-    if (in_un64DeadlineMs == 0)
-        return 0; // without a look at the clock
-    const std::uint64_t un64NowMs = DuzGetClock64();
-    return in_un64DeadlineMs <= un64NowMs ? 0
-                                          : static_cast<std::uint32_t>(std::min<std::uint64_t>(
-                                                in_un64DeadlineMs - un64NowMs, DUZ_INFINITE - 1));
 }
 
 } // namespace
@@ -52,7 +40,7 @@ DUZ_RESULT DuzFilterWait(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
             in_pFilter->fWakePending = false;
             return in_pFilter->WakeResult;
         }
-        const std::uint32_t un32TimeoutMs = MsUntil(in_un64DeadlineMs);
+        const std::uint32_t un32TimeoutMs = DuzTimeUntil(in_un64DeadlineMs);
         if (un32TimeoutMs == 0)
             return DUZ_RESULT_API_TIMEOUT;
         if (in_pFilter->un32NbWoken > 0) {

@@ -126,9 +126,9 @@ std::uint32_t SleepTime(DUZ_LIB_HANDLE in_hLib, std::uint64_t in_un64Now)
 {
     if (in_hLib->Peers.un32NbWithPendingAck > 0)
         return MIN_DELAY_MS;
-    std::uint64_t un64SleepMs = MAX_DELAY_MS;
     if (in_hLib->Posting.un32DelayMs == DUZ_INFINITE)
         return MAX_DELAY_MS;
+    std::uint64_t un64SleepMs = MAX_DELAY_MS;
     for (const DuzFilterContext* pFilter = in_hLib->Filters.Regular.pFirst; pFilter;
          pFilter = pFilter->pNext) {
         const _DUZ_FILTER_CALLBACK_PARAMS& Callbacks = pFilter->Callbacks;
