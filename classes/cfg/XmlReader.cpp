@@ -100,6 +100,19 @@ XmlDtd FindDtd(const CKPCAFString& in_strDtd)
     return XmlDtd(place ? xmlParseDTD(nullptr, place.get()) : nullptr);
 }
 
+// An attribute that the file declares itself hides our declaration, and our default with it.
+void AddDefaults(xmlDtd& io_Own, xmlDtd& in_Ours)
+{
+    for (xmlNode* pNode = io_Own.children; pNode; pNode = pNode->next) {
+        if (pNode->type != XML_ATTRIBUTE_DECL)
+            continue;
+        xmlAttribute& own = *reinterpret_cast<xmlAttribute*>(pNode);
+        const xmlAttribute* const pOurs = xmlGetDtdAttrDesc(&in_Ours, own.elem, own.name);
+        if (!own.defaultValue && pOurs)
+            own.defaultValue = xmlStrdup(pOurs->defaultValue);
+    }
+}
+
 DUZ_RESULT Validate(xmlDoc& io_Document, const CKPCAFString& in_strFileName)
 {
     const xmlChar* const pRoot = xmlDocGetRootElement(&io_Document)->name;
@@ -118,7 +131,9 @@ DUZ_RESULT Validate(xmlDoc& io_Document, const CKPCAFString& in_strFileName)
 
     // From now on attributes have their defaults; the XML library looks for them only in documents that
     // have a document type of their own, be it an empty one.
-    if (!io_Document.intSubset)
+    if (io_Document.intSubset)
+        AddDefaults(*io_Document.intSubset, *dtd);
+    else
         xmlCreateIntSubset(&io_Document, pRoot, nullptr, nullptr);
     dtd->doc = &io_Document;
     io_Document.extSubset = dtd.release();
