@@ -1,9 +1,9 @@
 // Logging to a file on a thread of its own, against spdlog's asynchronous logger.
 //
 // Both have a queue of 8192 lines, never stop the caller when it is full, and write the same line with the
-// same time stamp. Two questions: what a call costs its caller while the queue has room (threads log in
-// bursts, as they do in a busy program), and how many lines a second reach the file when every thread does
-// nothing but log.
+// same time stamp. (When the queue is full, ours drops the new line and counts it, spdlog the oldest.) Two
+// questions: what a call costs its caller while the queue has room (threads log in bursts, as they do in a
+// busy program), and how many lines a second reach the file when every thread does nothing but log.
 #include "classes/common/RevudLog.h"
 #include "classes/log/CKPCAFLog.h"
 
@@ -122,7 +122,7 @@ struct Result {
     double dP99;
     double dFlood;    // lines a second
     double dFloodCpu; // lines a second of processor time
-    double dKept;
+    double dKept;     // percent
 };
 
 template <typename LOG> Result Run(std::uint32_t un32NbThreads)
@@ -167,7 +167,7 @@ template <typename LOG> Result Run(std::uint32_t un32NbThreads)
     const auto dLines = static_cast<double>(TakeNbLines());
     result.dFlood = dLines / wall.count();
     result.dFloodCpu = dLines / dCpu;
-    result.dKept = dLines / FLOOD;
+    result.dKept = 100 * dLines / FLOOD;
     return result;
 }
 
@@ -204,7 +204,7 @@ int main()
         Print("call p99", &Result::dP99, "ns", true);
         Print("flood", &Result::dFlood, "lines/s", false);
         Print("flood, per CPU second", &Result::dFloodCpu, "lines/s", false);
-        std::printf("kept %.2f %.2f\n", Median(ours, &Result::dKept), Median(peer, &Result::dKept));
+        Print("flood, share that reaches the file", &Result::dKept, "%", false);
     }
     std::filesystem::remove_all(sDirectory);
 }
