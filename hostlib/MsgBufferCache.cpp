@@ -41,8 +41,8 @@ void Attach(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
     DuzSectionGuard guard(Pools.hBufferCriticalSection);
     for (std::uint32_t i = 0; i < Pools.un32NbPools; ++i) {
         io_Cache.aun32BufSize[i] = Pools.aPools[i].un32BufSize;
-        // Eight busy threads may hold a whole pool, but no thread more than an eighth.
-        io_Cache.aClasses[i].un32Limit = std::min(DUZ_MAX_CACHED_BUFFERS, Pools.aPools[i].un32NbBuf / 8);
+        // No thread keeps so much that it would starve the others.
+        io_Cache.aClasses[i].un32Limit = std::min(DUZ_MAX_CACHED_BUFFERS, Pools.aPools[i].un32NbBuf / 4);
     }
     io_Cache.aClasses[DUZ_BUF_HEAP_CLASS].un32Limit = DUZ_MAX_CACHED_BUFFERS;
     io_Cache.un32NbPools = Pools.un32NbPools;

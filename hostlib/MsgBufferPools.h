@@ -18,7 +18,7 @@ constexpr std::uint32_t DUZ_MAX_CACHED_BUFFERS = 32; // of one pool in one threa
 // is too small for what goes on, these are kept for the next messages as well.
 constexpr std::uint32_t DUZ_BUF_HEAP_CLASS = DUZ_API_MAX_PREALLOC_BUF_POOLS;
 constexpr std::uint32_t DUZ_MAX_KEPT_HEAP_BLOCKS = 1024;
-constexpr std::uint32_t DUZ_MAX_KEPT_HEAP_BLOCK_SIZE = 4096;
+constexpr std::uint32_t DUZ_MAX_KEPT_HEAP_BLOCK_SIZE = 8192;
 
 // A list of pools has a number that no other list in the process ever had. 0 stands for the heap.
 constexpr std::uint32_t DUZ_BUF_HEAP_GENERATION = 0;
