@@ -44,7 +44,8 @@ struct DuzMainLock {
 
 void DUZ_HOSTLIB_CRITICAL_SECTION_ENTER(DUZ_LIB_HANDLE in_hLib);
 void DUZ_HOSTLIB_CRITICAL_SECTION_LEAVE(DUZ_LIB_HANDLE in_hLib);
-// Sets the event when the main lock is next given up; at once when too many wait already.
+// Sets the event when the calling thread gives the main lock up; at once when it doesn't hold it, or when too
+// many events wait already.
 void DUZ_HOSTLIB_EVENT_SET(DUZ_LIB_HANDLE in_hLib, DUZ_EVENT in_hEvent);
 void DUZ_HOSTLIB_EVENT_DESTROY(DUZ_LIB_HANDLE in_hLib, DUZ_EVENT* io_phEvent);
 

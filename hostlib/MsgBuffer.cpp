@@ -196,5 +196,9 @@ DUZ_RESULT DUZReleaseMsgEx(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE* io_phMsg)
 
 DUZ_RESULT DUZTestMsgEx(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg)
 {
-    return in_hLib && in_hLib->Debug.hTable ? DUZTestMsgDbg(in_hLib, in_hMsg) : DUZ_RESULT_API_OK;
+    if (!in_hLib || !in_hMsg) {
+        return DuzLogFailure(in_hLib, "DUZTestMsg",
+                             in_hLib ? DUZ_RESULT_API_INVALID_MSG_HANDLE : DUZ_RESULT_API_INVALID_LIB_HANDLE);
+    }
+    return in_hLib->Debug.hTable ? DUZTestMsgDbg(in_hLib, in_hMsg) : DUZ_RESULT_API_OK;
 }

@@ -2,9 +2,9 @@
 
 #include "Trace.h"
 
-#include <algorithm>
 #include <pthread.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 #include <new>
@@ -39,6 +39,9 @@ void Attach(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
 {
     DuzMsgBufferPools& Pools = in_hLib->Buffers;
     DuzSectionGuard guard(Pools.hBufferCriticalSection);
+    // What was freed of a library after its pools had gone is of no interest to this one.
+    for (DuzBufCache::Class& Class : io_Cache.aClasses)
+        DuzBufCounters().TakeOver(Class.Counters);
     for (std::uint32_t i = 0; i < Pools.un32NbPools; ++i) {
         io_Cache.aun32BufSize[i] = Pools.aPools[i].un32BufSize;
         // No thread keeps so much that it would starve the others.

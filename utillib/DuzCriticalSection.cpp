@@ -28,7 +28,7 @@ struct DuzCriticalSection {
 
 namespace {
 
-constexpr int SPINS = 100;
+constexpr int SPINS = 50;
 constexpr long SLEEP_NS = 1'000'000;
 
 // Priority inheritance is a wish: a platform that refuses it, in the attributes or only when the mutex is
