@@ -66,21 +66,28 @@ TEST(Traffic, EndsCleanlyAtAnyMoment)
 {
     for (int round = 0; round < 20; ++round) {
         Pair pair;
-        std::atomic<bool> fStop = false;
-        const auto flood = [&fStop](StreamOwner& Owner, DUZ_GW_PEER_HANDLE hPeer) {
-            while (!fStop &&
-                   Owner.Send(hPeer, {Pattern(96, 1), Pattern(30000, 2)}) != DUZ_RESULT_NOT_ACCESSIBLE)
-                std::this_thread::yield();
+        const auto flood = [](StreamOwner& Owner, DUZ_GW_PEER_HANDLE hPeer, const std::atomic<bool>& fStop) {
+            std::uint32_t un32Delivered = 0;
+            while (!fStop) {
+                // With room for one, the library would keep that one and refuse the other.
+                if (DuzGwLibCanSendMsg(Owner.Lib(), hPeer, &un32Delivered) >= 2)
+                    Owner.Send(hPeer, {Pattern(96, 1), Pattern(30000, 2)});
+                else
+                    std::this_thread::yield();
+            }
         };
-        std::thread atA(flood, std::ref(pair.A), pair.hAtA);
-        std::thread atB(flood, std::ref(pair.B), pair.hAtB);
+        std::atomic<bool> fStopA = false;
+        std::atomic<bool> fStopB = false;
+        std::thread atA(flood, std::ref(pair.A), pair.hAtA, std::cref(fStopA));
+        std::thread atB(flood, std::ref(pair.B), pair.hAtB, std::cref(fStopB));
         pair.B.Wait([&] { return pair.B.Received.size() > static_cast<std::size_t>(round) * 5; });
         // B's application stops sending, as it must before it destroys the instance; A's goes on.
-        fStop = true;
+        fStopB = true;
         atB.join();
         pair.B.Destroy();
-        atA.join();
         EXPECT_TRUE(pair.A.WaitUp(pair.hAtA, false));
+        fStopA = true;
+        atA.join();
     }
 }
 
