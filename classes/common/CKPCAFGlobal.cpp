@@ -1,0 +1,3 @@
+#include "classes/common/CKPCAFGlobal.h"
+
+CKPCAFGlobal* nmpCaf = nullptr;
