@@ -76,8 +76,13 @@ class CZUZerIzazuAdapter : public CKPCAFLogTrace, public CKPCAFThread {
     friend class CZUZerIzazuAdapterPage;
 
     void Run() override;
+    DUZ_RESULT StartWorker();
+    void StartDiscovery();
+    void ScheduleReport();
     void HandleMsg(const _DUZ_MSG_HEADER& in_Msg);
-    void ReportWhenDone();
+    void ReportIfDue();
+    template <typename NOTIF, typename FILL>
+    DUZ_RESULT SendNotif(const char* in_pszFunction, std::uint32_t in_un32MsgId, FILL in_Fill);
 
     // Guards everything below, once Init has returned. The controller's lock is taken before it, and never
     // while it is held.
@@ -85,8 +90,8 @@ class CZUZerIzazuAdapter : public CKPCAFLogTrace, public CKPCAFThread {
     bool mfCleared = false;
     bool mfReady = false;
     bool mfSynchronizeAgain = false;
-    bool mfReportDue = false; // the main loop doesn't know yet what was found
-    std::uint32_t mun32LastProgress = 0;
+    bool mfReportDue = false;          // the main loop doesn't know yet what was found
+    std::uint32_t mun32ReportTime = 0; // when it is told, even if answers are missing
     DUZ_LIB_HANDLE mhDuzLib = nullptr;
     DUZ_ADAPTER_HANDLE mhAdapter = 0;
     DUZ_FILTER_HANDLE mhFilter = nullptr;
