@@ -183,7 +183,10 @@ void RxThread::Read(Connection& io_Connection)
         Kept.erase(Kept.begin(), Kept.begin() + static_cast<std::ptrdiff_t>(io_Connection.Rx.Process(Kept)));
     }
     bool fCame = false;
-    for (int i = 0; i < READS_A_TURN && io_Connection.fReadable && io_Connection.CanRead(); ++i)
+    // What is kept comes first: the owner may end the pause at any moment.
+    for (int i = 0;
+         i < READS_A_TURN && io_Connection.fReadable && io_Connection.Kept.empty() && io_Connection.CanRead();
+         ++i)
         fCame = ReadOnce(io_Connection) || fCame;
 
     // Adapters must answer a poll; a host application shows with anything it sends that it is there.

@@ -61,6 +61,27 @@ TEST(Traffic, ArrivesWholeAndInOrderBothWays)
     }
 }
 
+// As applications do that pause a peer when too much waits and resume it when some of that is taken.
+TEST(Traffic, KeepsItsOrderWhilePausesBeginAndEnd)
+{
+    constexpr std::uint32_t COUNT = 20000;
+    Pair pair;
+    pair.B.OnBatch = [&](DUZ_GW_PEER_HANDLE hPeer, DUZ_GW_CLOSE_FLAG*) {
+        DuzGwLibPausePeer(pair.B.Lib(), hPeer, true);
+    };
+    std::atomic<bool> fStop = false;
+    std::thread resuming([&] {
+        while (!fStop)
+            DuzGwLibPausePeer(pair.B.Lib(), pair.hAtB, false);
+    });
+    SendAll(pair.A, pair.hAtA, COUNT);
+    EXPECT_TRUE(pair.B.Wait([&] { return pair.B.Received.size() == COUNT; }));
+    fStop = true;
+    resuming.join();
+    for (std::uint32_t i = 0; i < pair.B.Received.size(); ++i)
+        ASSERT_TRUE(pair.B.Received[i] == Pattern(SizeOf(i), i)) << i;
+}
+
 // The owners find what was not freed, or freed twice.
 TEST(Traffic, EndsCleanlyAtAnyMoment)
 {
