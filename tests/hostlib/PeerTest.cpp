@@ -21,6 +21,7 @@ class PeerTest : public testing::Test {
     }
     _DUZ_PEER_CONTEXT* AddAdapter(DUZ_ADAPTER_HANDLE hPeer, const char* pszSerial)
     {
+        const DuzMainGuard guard(lib);
         _DUZ_PEER_CONTEXT* const pPeer = Add(hPeer, pszSerial);
         pPeer->fIsAdapter = true;
         pPeer->AdapterInfo.hAdapter = hPeer;
@@ -31,6 +32,7 @@ class PeerTest : public testing::Test {
     }
     _DUZ_PEER_CONTEXT* AddHost(DUZ_ADAPTER_HANDLE hPeer, std::uint64_t un64HostId)
     {
+        const DuzMainGuard guard(lib);
         _DUZ_PEER_CONTEXT* const pPeer = Add(hPeer, "host");
         pPeer->HostInfo.hHost = hPeer;
         pPeer->HostInfo.un64HostId = un64HostId;

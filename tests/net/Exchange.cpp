@@ -137,9 +137,11 @@ void Exchange::Check(const _DUZ_MSG_HEADER& msg)
     if (body.un32Size != un32Size ||
         body.un64Checksum != Checksum(reinterpret_cast<const std::uint8_t*>(&body + 1), un32Size))
         ++mun64Bad;
-    if (body.un64Number != mun64Next)
+    // Numbers go on when the other application is lost and found again, under the same handle or another one.
+    std::uint64_t& un64Next = mNext.try_emplace(msg.hAdapter, body.un64Number).first->second;
+    if (body.un64Number != un64Next)
         ++mun64Gaps;
-    mun64Next = body.un64Number + 1;
+    un64Next = body.un64Number + 1;
     mun64Bytes += msg.un32Length;
     ++mun64Received;
 }

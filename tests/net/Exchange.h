@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <string>
 #include <thread>
 
@@ -53,5 +54,6 @@ class Exchange {
     std::atomic<std::uint64_t> mun64Bytes = 0;
     std::atomic<std::uint64_t> mun64Bad = 0;
     std::atomic<std::uint64_t> mun64Gaps = 0;
-    std::uint64_t mun64Next = 1; // expected by the receiver
+    // By the sender: what the receiver expects next. A new sender may begin with any number.
+    std::map<DUZ_ADAPTER_HANDLE, std::uint64_t> mNext;
 };

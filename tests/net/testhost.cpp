@@ -3,12 +3,13 @@
 //
 //   peers                       the other host applications
 //   adapters
-//   send COUNT MIN MAX BURST    messages of MIN to MAX bytes to the only other application; COUNT 0: no end
+//   send NAME COUNT MIN MAX BURST   messages of MIN to MAX bytes to that application; COUNT 0: no end
 //   stop                        ends the sending
 //   status                      what was exchanged
 //   hold | go | slow US         how the receiver behaves
 //   events                      life-cycle events since the last question
-//   allocated                   messages that are in use
+//   allocated                   messages that are in use, but for events that nobody has asked for
+//   search                      looks for peers now
 //   stats
 //   quit                        closes the library; the answer comes when that is done
 #include "Exchange.h"
@@ -99,6 +100,8 @@ class Host {
             return Events();
         else if (strCommand == "allocated")
             return std::to_string(NbAllocated());
+        else if (strCommand == "search")
+            DUZPollAdapters(mhLib);
         else if (strCommand == "stats")
             DUZLibStats(mhLib);
         else if (strCommand == "quit")
@@ -130,7 +133,9 @@ class Host {
     {
         _DUZ_LIB_STATS stats{};
         DUZLibGetStats(mhLib, &stats);
-        return stats.un32CurrentAllocated;
+        std::uint32_t un32NbEvents = 0;
+        DUZWaitMsg(mhLib, mhEvents, 0, &un32NbEvents);
+        return stats.un32CurrentAllocated - un32NbEvents;
     }
 
     std::string Peers(bool fHosts)
@@ -151,13 +156,21 @@ class Host {
     std::string Send(std::istream& arguments)
     {
         SendOrder order;
-        arguments >> order.un64Count >> order.un32MinSize >> order.un32MaxSize >> order.un32Burst;
+        std::string strName;
+        arguments >> strName >> order.un64Count >> order.un32MinSize >> order.un32MaxSize >> order.un32Burst;
+        std::array<DUZ_ADAPTER_HANDLE, 64> ahPeers{};
         std::uint32_t un32Nb = 0;
-        DUZGetRemoteHostsList(mhLib, 1, &un32Nb, &order.hPeer);
-        if (un32Nb == 0)
-            return "nobody";
-        mpExchange->Send(order);
-        return "ok";
+        DUZGetRemoteHostsList(mhLib, 64, &un32Nb, ahPeers.data());
+        for (std::uint32_t i = 0; i < un32Nb; ++i) {
+            _DUZ_HOST_INFO info{};
+            DUZGetRemoteHostInfo(mhLib, ahPeers[i], &info);
+            if (strName != info.szApplicationName)
+                continue;
+            order.hPeer = ahPeers[i];
+            mpExchange->Send(order);
+            return "ok";
+        }
+        return "nobody";
     }
 
     // "id:gw0:gw1:cause" for the changes of paths, "id" for the others.
