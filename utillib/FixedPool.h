@@ -122,8 +122,10 @@ template <typename Kind> class FixedPool : public Kind::Pool {
 
     void* Find(Key key) const
     {
-        const std::uint32_t un32Slot = mpKeys ? mpKeys->FindSlot(key) : Table::NO_SLOT;
-        return un32Slot == Table::NO_SLOT ? nullptr : reinterpret_cast<void*>(mpKeys->ValueAt(un32Slot));
+        DUZ_HASH_VALUE address = 0;
+        if (mpKeys)
+            mpKeys->Find(key, &address);
+        return reinterpret_cast<void*>(address);
     }
     void* First() const { return BufferOrNull(mUsed.pFirst); }
     void* Last() const { return BufferOrNull(mUsed.pLast); }

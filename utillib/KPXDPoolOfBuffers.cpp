@@ -118,8 +118,10 @@ DUZ_RESULT KPXDPoolOfBuffers::Locate(const void* pAddress, Node*& pNode) const
 
 void* KPXDPoolOfBuffers::Find(DUZ_HASH_KEY key) const
 {
-    const std::uint32_t un32Slot = mpKeys ? mpKeys->FindSlot(key) : DuzHash::NO_SLOT;
-    return un32Slot == DuzHash::NO_SLOT ? nullptr : reinterpret_cast<void*>(mpKeys->ValueAt(un32Slot));
+    DUZ_HASH_VALUE address = 0;
+    if (mpKeys)
+        mpKeys->Find(key, &address);
+    return reinterpret_cast<void*>(address);
 }
 
 void* KPXDPoolOfBuffers::Next(void* pBuffer) const
