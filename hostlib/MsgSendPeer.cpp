@@ -199,7 +199,8 @@ DUZ_RESULT DuzMsgSendTo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DUZ
         if (!ShallWait(in_hLib, *pPeer))
             return Drop(in_hLib, in_hMsg, DuzHostAdapterOrHostByHandle(in_hLib, hPeer));
         pPeer = WaitForRoom(in_hLib, hPeer);
-        if (!pPeer && in_hLib->fClosing)
+        // An adapter that has gone keeps its record.
+        if (pPeer ? !pPeer->fAnnounced : in_hLib->fClosing.load())
             return Refuse(in_hLib, in_hMsg, "DUZ_RESULT_API_ADA_NOT_READY", DUZ_RESULT_API_ADA_NOT_READY);
         if (!pPeer)
             return Refuse(in_hLib, in_hMsg, "DUZ_RESULT_API_INVALID_ADA_HANDLE",
