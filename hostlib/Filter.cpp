@@ -253,11 +253,11 @@ DUZ_RESULT DuzFilterModify(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
         const std::uint32_t un32Number = in_pFilter->un32Number;
         DuzWaitNoMorePostingToFilters(in_hLib);
         // Meanwhile the filter may have gone, or another one may have claimed the keys.
+        if (!DuzFilterIsActive(in_hLib, in_pFilter, un32Number))
+            return DuzLogFailure(in_hLib, "DuzFilterModify", DUZ_RESULT_API_INVALID_FIL_HANDLE);
         result = ValidateChange(in_hLib, in_pFilter, in_un32NbParams, io_aParams);
         if (DuzFailed(result))
             return result;
-        if (in_pFilter->un32Number != un32Number) // a new filter at the old one's address
-            return DuzLogFailure(in_hLib, "DuzFilterModify", DUZ_RESULT_API_INVALID_FIL_HANDLE);
     }
 
     const DuzFilterGate::Closed closed(in_hLib->Filters.Gate);
@@ -385,6 +385,12 @@ DUZ_RESULT DuzFilterDestroy(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter
     DeleteContext(in_hLib, in_pFilter);
     DuzCalculateMsgPostingThreadDelay(in_hLib);
     return DUZ_RESULT_API_OK;
+}
+
+bool DuzFilterIsActive(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext* in_pFilter,
+                       std::uint32_t in_un32Number)
+{
+    return IsActive(in_hLib->Filters, in_pFilter) && in_pFilter->un32Number == in_un32Number;
 }
 
 DUZ_RESULT DuzFilterFlush(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, std::uint32_t* out_pun32Count,

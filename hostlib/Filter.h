@@ -130,6 +130,9 @@ DUZ_RESULT DuzFilterDeactivate(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFil
                                std::uint32_t* out_pun32NbFreed);
 // Wakes whoever is blocked on the filter and gives the main lock up until they have left.
 DUZ_RESULT DuzFilterDestroy(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter);
+// Whether a handle still stands for the filter with this number. Never reads a filter that has gone.
+bool DuzFilterIsActive(DUZ_LIB_HANDLE in_hLib, const DuzFilterContext* in_pFilter,
+                       std::uint32_t in_un32Number);
 // in_hAdapter 0: every message.
 DUZ_RESULT DuzFilterFlush(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter, std::uint32_t* out_pun32Count,
                           DUZ_ADAPTER_HANDLE in_hAdapter);

@@ -65,6 +65,9 @@ DUZ_RESULT DuzFilterWait(DUZ_LIB_HANDLE in_hLib, DuzFilterContext* in_pFilter,
         --in_pFilter->un32NbBlocked;
         if (un64WakeGeneration != in_pFilter->un64WakeGeneration) {
             --in_pFilter->un32NbWoken;
+            // The peer may have answered just before it went.
+            if (in_pFilter->fImplicit && !in_pFilter->Queue.IsEmpty())
+                continue;
             return in_pFilter->WakeResult;
         }
     }

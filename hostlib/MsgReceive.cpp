@@ -50,7 +50,7 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
                                      std::uint32_t in_un32TimeoutMs, std::uint32_t* io_pun32NbMsg,
                                      DUZ_MSG_HANDLE* out_ahMsg)
 {
-    const DuzFilterUser user(in_pFilter);
+    std::optional<DuzFilterUser> user(in_pFilter);
     DuzFilterContext& Filter = *in_pFilter;
     const std::uint32_t un32Capacity = *io_pun32NbMsg;
     *io_pun32NbMsg = 0;
@@ -58,12 +58,19 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
     if (!IsActive(in_hLib, Filter, "DuzMsgReceive")) {
         for (std::uint32_t i = 0; i < in_un32NbMsgToSend; ++i)
             if (DUZ_MSG_HANDLE hMsg = std::exchange(io_ahMsgToSend[i], nullptr))
-                (void)DuzBufFree(in_hLib, hMsg);
+                if (!DuzFailed(DuzBufMarkSent(in_hLib, hMsg)))
+                    (void)DuzBufFree(in_hLib, hMsg);
         return DUZ_RESULT_API_INVALID_FIL_HANDLE;
     }
     if (in_un32NbMsgToSend > 0) {
+        // A message may wait long for room, and whoever destroys the filter shall not wait with it.
         DuzMainGuard guard(in_hLib);
+        const std::uint32_t un32Number = Filter.un32Number;
+        user.reset();
         (void)DuzMsgSendMultiple(in_hLib, in_un32NbMsgToSend, io_ahMsgToSend, true);
+        if (!DuzFilterIsActive(in_hLib, in_pFilter, un32Number))
+            return DuzLogFailure(in_hLib, "DuzMsgReceive", DUZ_RESULT_API_INVALID_FIL_HANDLE);
+        user.emplace(in_pFilter);
     }
     SendPutOffMsgs(in_hLib, Filter, in_un32TimeoutMs);
     if (un32Capacity == 0)

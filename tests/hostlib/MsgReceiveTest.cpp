@@ -93,6 +93,49 @@ TEST(MsgReceive, WakeReachesEveryBlockedReader)
     EXPECT_EQ(DUZWaitMsg(lib, hFilter, 1, nullptr), DUZ_RESULT_API_TIMEOUT);
 }
 
+// A peer may answer and leave before the reader has run.
+TEST(MsgReceive, AnswerComesBeforeTheEndOfItsSender)
+{
+    OpenLibrary lib;
+    DUZ_FILTER_HANDLE hRequests = OpenFilter(lib);
+    DUZ_MSG_HANDLE hRequest = NewMsg(lib);
+    const std::uint32_t un32Serial = hRequest->un32SerialNumber;
+    DUZ_FILTER_HANDLE hResponse = nullptr;
+    ASSERT_EQ(DUZSendMsgEx(lib, &hRequest, &hResponse), DUZ_RESULT_API_OK);
+    EXPECT_EQ(DUZFlushMsgs(lib, hRequests, nullptr), DUZ_RESULT_API_OK);
+    std::jthread reader([&] { EXPECT_EQ(ReceiveValue(lib, hResponse, DUZ_INFINITE), 5u); });
+    ASSERT_TRUE(Await([&] { return NbBlocked(lib, hResponse) == 1; }));
+    {
+        DuzMainGuard guard(lib);
+        DUZ_MSG_HANDLE hAnswer = NewMsg(lib, 5);
+        hAnswer->MsgType = DUZ_MSG_TYPE_RESPONSE;
+        hAnswer->un32SerialNumber = un32Serial;
+        EXPECT_EQ(DUZSendMsgEx(lib, &hAnswer, nullptr), DUZ_RESULT_API_OK);
+        DuzFilterWake(lib, hResponse, DUZ_RESULT_API_ADA_NOT_READY);
+    }
+    reader.join();
+    EXPECT_EQ(DUZDestroyMsgFilterEx(lib, &hResponse), DUZ_RESULT_API_OK);
+}
+
+// A stale handle may stand for a message that still waits to be sent.
+TEST(MsgReceive, FilterThatHasGoneFreesOnlyWhatTheCallerOwns)
+{
+    OpenLibrary lib;
+    DUZ_FILTER_HANDLE hTarget = OpenFilter(lib);
+    DUZ_FILTER_HANDLE hGoing = OpenFilter(lib, 0x0702);
+    DUZ_MSG_HANDLE hSent = NewMsg(lib, 6);
+    std::array<DUZ_MSG_HANDLE, 2> ahStale = {hSent, NewMsg(lib)};
+    ASSERT_EQ(DUZSendMsgEx(lib, &hSent, nullptr), DUZ_RESULT_API_OK);
+    const DuzMainGuard guard(lib);
+    ASSERT_EQ(DuzFilterDeactivate(lib, hGoing, nullptr), DUZ_RESULT_API_OK);
+    std::uint32_t un32Nb = 0;
+    EXPECT_EQ(DUZSendReceiveMsgMultiple(lib, 2, ahStale.data(), hGoing, 0, &un32Nb, nullptr),
+              DUZ_RESULT_API_INVALID_FIL_HANDLE);
+    EXPECT_EQ(NbAllocated(lib), 1u);
+    EXPECT_EQ(ReceiveValue(lib, hTarget), 6u);
+    EXPECT_EQ(DuzFilterDestroy(lib, hGoing), DUZ_RESULT_API_OK);
+}
+
 TEST(MsgReceive, ReaderThatFindsNothingWaitsOn)
 {
     OpenLibrary lib;

@@ -320,6 +320,44 @@ TEST(MsgSend, BlockedSenderLearnsThatItsPeerHasGone)
     EXPECT_EQ(NbAllocated(lib), 0u);
 }
 
+// Its record stays in the table without a path, and a message in its FIFO would never leave.
+TEST(MsgSend, BlockedSenderLearnsThatItsAdapterHasGone)
+{
+    OpenLibrary lib;
+    _DUZ_PEER_CONTEXT* const pPeer = AddPeer(lib, ADAPTER, 1);
+    ASSERT_EQ(SendTo(lib, ADAPTER), DUZ_RESULT_API_OK);
+    std::jthread sender([&] { EXPECT_EQ(SendTo(lib, ADAPTER), DUZ_RESULT_API_ADA_NOT_READY); });
+    ASSERT_TRUE(Await([&] { return IsSenderBlocked(lib); }));
+    {
+        DuzMainGuard guard(lib);
+        pPeer->fAnnounced = false;
+        DuzHostFreeAdapterSendFifo(lib, pPeer);
+    }
+    sender.join();
+    EXPECT_EQ(NbAllocated(lib), 0u);
+}
+
+TEST(MsgSend, AFilterCanGoWhileItsReaderStillSends)
+{
+    OpenLibrary lib;
+    _DUZ_PEER_CONTEXT* const pPeer = AddPeer(lib, HOST_1, 1);
+    ASSERT_EQ(SendTo(lib, HOST_1, 1), DUZ_RESULT_API_OK);
+    DUZ_FILTER_HANDLE hFilter = OpenFilter(lib);
+    std::jthread sender([&lib, hFilter] {
+        DUZ_MSG_HANDLE hMsg = NewMsg(lib, 2);
+        hMsg->hAdapter = HOST_1;
+        DUZ_MSG_HANDLE hReceived = nullptr;
+        std::uint32_t un32Nb = 1;
+        EXPECT_EQ(DUZSendReceiveMsgMultiple(lib, 1, &hMsg, hFilter, DUZ_INFINITE, &un32Nb, &hReceived),
+                  DUZ_RESULT_API_INVALID_FIL_HANDLE);
+    });
+    ASSERT_TRUE(Await([&] { return IsSenderBlocked(lib); }));
+    EXPECT_EQ(DUZDestroyMsgFilterEx(lib, &hFilter), DUZ_RESULT_API_OK);
+    EXPECT_EQ(TakeFromFifo(lib, pPeer), 1u);
+    sender.join();
+    EXPECT_EQ(TakeFromFifo(lib, pPeer), 2u);
+}
+
 TEST(MsgSend, WaitsUntilEverythingIsSent)
 {
     OpenLibrary lib;
