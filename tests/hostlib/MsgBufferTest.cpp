@@ -274,6 +274,8 @@ TEST(MsgBuffer, KeepsEveryBlockWhenThePoolsChange)
     };
     const auto NbFree = [&](std::uint32_t i) { return StatsOf(Library).aPools[i].un32NbFree; };
 
+    // The library's own threads would free some of the blocks and keep them until they run again.
+    const DuzMainGuard guard(Library);
     ReleaseAll(Library, GetMany(Library, 100, 40));
     std::vector<DUZ_MSG_HANDLE> small = GetMany(Library, 100, 30);
     std::vector<DUZ_MSG_HANDLE> large = GetMany(Library, 900, 5); // of a pool that goes away
