@@ -18,10 +18,20 @@ void Prefetch(const _DUZ_MSG_HEADER& in_Msg)
 
 } // namespace
 
+void DuzFilterQueue::FetchRecent()
+{
+    const std::uint64_t un64Appended = mun64Appended.load(std::memory_order_relaxed);
+    const std::uint64_t un64Nb = std::min<std::uint64_t>(un64Appended - mun64Fetched, mapRecent.size());
+    for (std::uint64_t i = un64Appended - un64Nb; i != un64Appended; ++i)
+        __builtin_prefetch(mapRecent[i % mapRecent.size()].load(std::memory_order_relaxed), 1);
+    mun64Fetched = un64Appended;
+}
+
 void DuzFilterQueue::TakeOver()
 {
     if (!mhNewest.load())
         return;
+    FetchRecent();
     const DUZ_MSG_HANDLE hNewest = mhNewest.exchange(nullptr);
     DUZ_MSG_HANDLE hOldest = nullptr;
     for (DUZ_MSG_HANDLE hMsg = hNewest; hMsg;)
@@ -36,7 +46,8 @@ bool DuzFilterQueue::IsEmpty()
     return !mhHead && !mhNewest.load();
 }
 
-std::uint32_t DuzFilterQueue::Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg)
+std::uint32_t DuzFilterQueue::Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg,
+                                   std::atomic<std::uint64_t>* io_pun64NbCalls)
 {
     const std::lock_guard guard(mLock);
     std::uint32_t un32Nb = 0;
@@ -48,8 +59,12 @@ std::uint32_t DuzFilterQueue::Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out
         out_ahMsg[un32Nb++] = mhHead;
         mhHead = std::exchange(DuzBufHeaderOf(mhHead)->hNext, nullptr);
     }
-    if (un32Nb > 0)
+    if (un32Nb > 0) {
         CountTaken(un32Nb);
+        if (io_pun64NbCalls)
+            io_pun64NbCalls->store(io_pun64NbCalls->load(std::memory_order_relaxed) + 1,
+                                   std::memory_order_relaxed);
+    }
     if (mhHead)
         Prefetch(*mhHead);
     return un32Nb;

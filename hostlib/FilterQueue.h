@@ -7,6 +7,7 @@
 
 #include "MsgBuffer.h"
 
+#include <array>
 #include <mutex>
 
 class DuzFilterQueue {
@@ -14,14 +15,18 @@ class DuzFilterQueue {
     void Append(DUZ_MSG_HANDLE in_hMsg)
     {
         // Counted first, so that the message can't be taken before it counts.
-        mun64Appended.fetch_add(1, std::memory_order_relaxed);
-        DUZ_MSG_HANDLE& hNext = DuzBufHeaderOf(in_hMsg)->hNext;
+        const std::uint64_t un64Index = mun64Appended.fetch_add(1, std::memory_order_relaxed);
+        DuzBufHeader* const pHeader = DuzBufHeaderOf(in_hMsg);
+        mapRecent[un64Index % mapRecent.size()].store(pHeader, std::memory_order_relaxed);
+        DUZ_MSG_HANDLE& hNext = pHeader->hNext;
         hNext = mhNewest.load(std::memory_order_relaxed);
         while (!mhNewest.compare_exchange_weak(hNext, in_hMsg)) {
         }
     }
-    // Up to in_un32Max messages from the head.
-    std::uint32_t Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg);
+    // Up to in_un32Max messages from the head. Counts the calls that found some, which costs nothing with the
+    // lock held.
+    std::uint32_t Take(std::uint32_t in_un32Max, DUZ_MSG_HANDLE* out_ahMsg,
+                       std::atomic<std::uint64_t>* io_pun64NbCalls = nullptr);
     // Gives back what was taken last, in the same order.
     void PutBack(std::span<const DUZ_MSG_HANDLE> in_Messages);
     // Takes out every message of a peer, or every one for 0. They come as a chain through hNext.
@@ -53,6 +58,7 @@ class DuzFilterQueue {
 
   private:
     void TakeOver();
+    void FetchRecent();
     void CountTaken(std::uint64_t in_un64Nb)
     {
         mun64Taken.store(mun64Taken.load(std::memory_order_relaxed) + in_un64Nb, std::memory_order_release);
@@ -63,9 +69,15 @@ class DuzFilterQueue {
     std::atomic<std::uint64_t> mun64Appended = 0;
     std::atomic<std::uint64_t> mun64TakenBefore = 0; // an older mun64Taken
 
+    // Where the latest messages are. Along the chain a receiver would wait for one cache miss after the
+    // other; with this it asks for all lines at once. Nothing depends on it, so it may be overwritten at any
+    // time.
+    std::array<std::atomic<DuzBufHeader*>, 1024> mapRecent{};
+
     alignas(64) std::mutex mLock; // guards what follows; taken after the main lock
     DUZ_MSG_HANDLE mhHead = nullptr;
     DUZ_MSG_HANDLE mhTail = nullptr;
+    std::uint64_t mun64Fetched = 0; // mun64Appended at the last FetchRecent()
     std::atomic<std::uint64_t> mun64Taken = 0;
 };
 

@@ -99,28 +99,33 @@ void GiveAway(DUZ_LIB_HANDLE in_hLib, std::span<const DuzReleasedMessage> in_Blo
         DuzPoolPut(in_hLib->Buffers, Block.pBlock, Block.un32PoolIndex, Block.un32ListGeneration);
 }
 
-void FreeReleasedMessages(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
+// Frees the last of the messages that applications have released. False when there were fewer than asked for.
+bool FreeReleasedMessages(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32Max)
 {
     DuzMainLock& Lock = in_hLib->MainLock;
     std::array<DuzReleasedMessage, 64> aBlocks;
     std::uint32_t un32Nb = 0;
-    do {
-        {
-            // Nothing is freed with the lock held: whoever releases should not wait for the heap.
-            DuzSectionGuard guard(Lock.hMessagesToReleaseCriticalSection);
-            const std::uint32_t un32Waiting = Lock.un32NbMessagesToRelease.load(std::memory_order_relaxed);
-            un32Nb = std::min<std::uint32_t>(un32Waiting, aBlocks.size());
-            std::copy_n(Lock.aMessagesToRelease.begin() + (un32Waiting - un32Nb), un32Nb, aBlocks.begin());
-            Lock.un32NbMessagesToRelease.store(un32Waiting - un32Nb, std::memory_order_relaxed);
-        }
-        for (const DuzReleasedMessage& Block : std::span(aBlocks).first(un32Nb)) {
-            if (Block.un32ListGeneration == io_Cache.un32Generation ||
-                Block.un32PoolIndex == DUZ_BUF_HEAP_CLASS)
-                duzbuf::Keep(in_hLib, io_Cache, Block.un32PoolIndex, Block.pBlock, DuzBufSurplus::ToPool);
-            else
-                GiveAway(in_hLib, {&Block, 1}, DuzBufSurplus::ToPool);
-        }
-    } while (un32Nb == aBlocks.size());
+    {
+        // Nothing is freed with the lock held: whoever releases should not wait for the heap.
+        DuzSectionGuard guard(Lock.hMessagesToReleaseCriticalSection);
+        const std::uint32_t un32Waiting = Lock.un32NbMessagesToRelease.load(std::memory_order_relaxed);
+        un32Nb = std::min<std::uint32_t>({un32Waiting, in_un32Max, aBlocks.size()});
+        std::copy_n(Lock.aMessagesToRelease.begin() + (un32Waiting - un32Nb), un32Nb, aBlocks.begin());
+        Lock.un32NbMessagesToRelease.store(un32Waiting - un32Nb, std::memory_order_relaxed);
+    }
+    for (const DuzReleasedMessage& Block : std::span(aBlocks).first(un32Nb)) {
+        if (Block.un32ListGeneration == io_Cache.un32Generation || Block.un32PoolIndex == DUZ_BUF_HEAP_CLASS)
+            duzbuf::Keep(in_hLib, io_Cache, Block.un32PoolIndex, Block.pBlock, DuzBufSurplus::ToPool);
+        else
+            GiveAway(in_hLib, {&Block, 1}, DuzBufSurplus::ToPool);
+    }
+    return un32Nb == std::min<std::uint32_t>(in_un32Max, aBlocks.size());
+}
+
+void FreeAllReleasedMessages(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
+{
+    while (FreeReleasedMessages(in_hLib, io_Cache, DUZ_MAX_MESSAGES_TO_RELEASE)) {
+    }
 }
 
 enum class Refilled { Yes, PoolEmpty, NoMemory };
@@ -130,13 +135,18 @@ Refilled Refill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_
 {
     DuzMsgBufferPools& Pools = in_hLib->Buffers;
     DuzBufCache::Class& Class = io_Cache.aClasses[in_un32Class];
-    if (Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0) {
-        if (in_hLib->MainLock.un32NbMessagesToRelease.load(std::memory_order_relaxed) == 0)
-            return Refilled::PoolEmpty;
-        FreeReleasedMessages(in_hLib, io_Cache);
+    // What was released last is still in some cache; the pool's blocks may not even exist yet.
+    if (in_hLib->MainLock.un32NbMessagesToRelease.load(std::memory_order_relaxed) > 0) {
+        (void)FreeReleasedMessages(in_hLib, io_Cache, std::max(1u, (Class.un32Limit + 1) / 2));
+        if (Class.un32Nb.load(std::memory_order_relaxed) > 0)
+            return Refilled::Yes;
+        if (Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0)
+            FreeAllReleasedMessages(in_hLib, io_Cache);
         if (Class.un32Nb.load(std::memory_order_relaxed) > 0)
             return Refilled::Yes;
     }
+    if (Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0)
+        return Refilled::PoolEmpty;
     DuzSectionGuard guard(Pools.hBufferCriticalSection);
     // The list may just have been rebuilt; the thread's next call takes notice of it.
     if (Pools.un32Generation.load(std::memory_order_relaxed) != io_Cache.un32Generation ||
@@ -248,7 +258,7 @@ std::uint32_t RefillSerials(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache)
 
 void DuzFreeReleasedMessages(DUZ_LIB_HANDLE in_hLib)
 {
-    FreeReleasedMessages(in_hLib, DuzBufCacheOf(in_hLib));
+    FreeAllReleasedMessages(in_hLib, DuzBufCacheOf(in_hLib));
 }
 
 void DUZUpdatePreFreePoolsList(DUZ_LIB_HANDLE in_hLib)

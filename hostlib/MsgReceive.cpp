@@ -34,7 +34,7 @@ void SendPutOffMsgs(DUZ_LIB_HANDLE in_hLib, DuzFilterContext& io_Filter, std::ui
 // Falling asleep and being woken costs both sides more than the next message mostly takes to come.
 bool SpinForMsg(const DuzFilterQueue& in_Queue)
 {
-    constexpr int SPINS = 400;
+    constexpr int SPINS = 200;
     for (int i = 0; i < SPINS; ++i) {
         if (in_Queue.HasNew())
             return true;
@@ -77,9 +77,12 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
         return DuzMsgWait(in_hLib, in_pFilter, in_un32TimeoutMs, nullptr);
 
     DUZ_RESULT result = DUZ_RESULT_API_OK;
-    std::uint32_t un32Nb = Filter.Queue.Take(un32Capacity, out_ahMsg);
+    const auto Take = [&] {
+        return Filter.Queue.Take(un32Capacity, out_ahMsg, &Filter.un64NbReceiveWithMsg);
+    };
+    std::uint32_t un32Nb = Take();
     if (un32Nb == 0 && in_un32TimeoutMs != 0 && SpinForMsg(Filter.Queue))
-        un32Nb = Filter.Queue.Take(un32Capacity, out_ahMsg);
+        un32Nb = Take();
     if (un32Nb == 0) {
         const std::uint64_t un64Deadline = DuzDeadlineIn(in_un32TimeoutMs);
         DuzMainGuard guard(in_hLib);
@@ -87,7 +90,7 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
         while (un32Nb == 0 && !DuzFailed(result)) {
             result = DuzFilterWait(in_hLib, in_pFilter, un64Deadline);
             if (!DuzFailed(result))
-                un32Nb = Filter.Queue.Take(un32Capacity, out_ahMsg);
+                un32Nb = Take();
         }
     }
 
@@ -102,8 +105,8 @@ DUZ_RESULT DuzMsgSendReceiveMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un
         DuzBufMarkReceived(out_ahMsg[i]);
         DuzFilterUpdateMsgPopStats(in_hLib, in_pFilter, out_ahMsg[i], true);
     }
-    auto& Counter = un32Nb > 0 ? Filter.un64NbReceiveWithMsg : Filter.un64NbReceiveWithoutMsg;
-    Counter.fetch_add(1, std::memory_order_relaxed);
+    if (un32Nb == 0)
+        Filter.un64NbReceiveWithoutMsg.fetch_add(1, std::memory_order_relaxed);
     *io_pun32NbMsg = un32Nb;
     return result;
 }
