@@ -59,7 +59,7 @@ class Ours {
         params->fDisableAdapterComm = 1;
         // As an application does that sends much: buffers for all messages that may wait.
         params->un32NbPreAllocBufferPools = 1;
-        params->aun32PreAllocBufferPools[0] = {2 * PAYLOAD, 4 * WINDOW};
+        params->aun32PreAllocBufferPools[0] = {PAYLOAD + 128, 2 * WINDOW};
         Check(!DuzFailed(DUZOpenLib(params.get(), &mhLib)), "DUZOpenLib");
         _DUZ_FILTER_PARAMS criterion{};
         criterion.un32Version = 1;
