@@ -85,6 +85,9 @@ void AcceptThread::Wait()
                             static_cast<int>(un64UntilMs - std::min(un64NowMs, un64UntilMs)));
     if (nReady == 0)
         DuzGwLibTrace(mpContext, 1, "DuzGwLibAcceptThread select timeout...");
+    else if (nReady < 0)
+        DuzGwLibTrace(mpContext, 3, "DuzGwLibAcceptThread: select() interrupted: errno %d (%s).\n", errno,
+                      strerrordesc_np(errno));
     mSelf.Wake.Clear();
     for (Incoming& incoming : mIncoming) {
         if (!incoming.pPeer)

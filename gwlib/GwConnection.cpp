@@ -35,6 +35,10 @@ bool DuzGwLibClosePath(DuzGwLibContext* in_pContext, DuzGwPeer* in_pPeer, std::s
     if (Path.un32DownCause == DUZ_GW_CAUSE_UNKNOWN)
         Path.un32DownCause = in_un32Cause;
     if (!Path.fClose) {
+        // What the owner has sent before it closes a path doesn't wait for more.
+        if (Path.Tx.un64HeldSinceNs != 0 &&
+            (in_un32Cause == DUZ_GW_CAUSE_UNKNOWN || in_un32Cause == DUZ_GW_CAUSE_DISABLED))
+            DuzGwLibTxWriteNow(in_pContext, *in_pPeer, in_Path);
         Path.fClose = true;
         // The other path takes over what this one has not written yet.
         DuzGwLibResetActiveGateway(*in_pPeer);
@@ -60,6 +64,7 @@ void DuzGwLibDisconnectPeer(DuzGwLibContext* in_pContext, const std::shared_ptr<
         DUZ_EVENT_WAIT(in_pContext->hPathClosed, 100);
     }
     DuzGwLibTxQueueConsume(in_pContext, *in_pPeer);
+    DuzGwLibTrace(in_pContext, 8, "DuzGwLibConnectThread %s terminated", in_pPeer->strName.c_str());
 }
 
 std::uint64_t DuzGwLibTcpSilenceMs(const DuzGwPeer& in_Peer, std::size_t in_Path, std::uint64_t in_un64NowMs)

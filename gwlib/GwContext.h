@@ -128,7 +128,7 @@ std::span<const std::uint8_t> DuzGwLibOwnRecord(const DuzGwLibContext* in_pConte
 
 // --- Connections ------------------------------------------------------------------------------------------
 // Asks the Rx thread to close what is open on the path; the owner is told the cause, unless the path has an
-// earlier one. False when nothing is open.
+// earlier one. May give the lock back for a last write; the peer stays. False when nothing is open.
 bool DuzGwLibClosePath(DuzGwLibContext* in_pContext, DuzGwPeer* in_pPeer, std::size_t in_Path,
                        std::uint32_t in_un32Cause);
 // Closes both paths and waits, without the lock, until no thread works for the peer any more and the owner

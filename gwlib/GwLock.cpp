@@ -9,12 +9,6 @@
 
 namespace {
 
-const void* ThisThread()
-{
-    static constinit thread_local char tacMark = 0;
-    return &tacMark;
-}
-
 void Write(DuzGwLibContext* in_pContext, const DuzGwLogLine& in_Line)
 {
     const _DUZ_GW_CALLBACKS& Callbacks = in_pContext->Params.Callbacks;
@@ -27,7 +21,7 @@ void Write(DuzGwLibContext* in_pContext, const DuzGwLogLine& in_Line)
 void Log(DuzGwLibContext* in_pContext, DuzGwLogLine&& in_Line)
 {
     DuzGwLock& Lock = in_pContext->Lock;
-    if (Lock.pOwner.load(std::memory_order_relaxed) == ThisThread())
+    if (Lock.Owner.IsThisThread())
         Lock.Lines.push_back(std::move(in_Line));
     else
         Write(in_pContext, in_Line);
@@ -46,7 +40,7 @@ void DuzGwLibLockEnter(DuzGwLibContext* in_pContext)
 {
     DuzGwLock& Lock = in_pContext->Lock;
     DUZ_CRITICAL_SECTION_ENTER(Lock.hCriticalSection);
-    Lock.pOwner.store(ThisThread(), std::memory_order_relaxed);
+    Lock.Owner.Set();
 }
 
 void DuzGwLibLockLeave(DuzGwLibContext* in_pContext)
@@ -58,7 +52,7 @@ void DuzGwLibLockLeave(DuzGwLibContext* in_pContext)
     thread_local std::vector<void*> taMsgsToFree;
     std::vector<void*> MsgsToFree = std::exchange(taMsgsToFree, {});
     std::swap(MsgsToFree, Lock.MsgsToFree);
-    Lock.pOwner.store(nullptr, std::memory_order_relaxed);
+    Lock.Owner.Clear();
     DUZ_CRITICAL_SECTION_LEAVE(Lock.hCriticalSection);
 
     for (std::size_t i = 0; un32Wakes >> i != 0; ++i) {

@@ -6,9 +6,9 @@
 #pragma once
 
 #include "gwlib/DuzGwLib.h"
+#include "utillib/DuzLockOwner.h"
 #include "utillib/DuzPlatform.h"
 
-#include <atomic>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -21,7 +21,7 @@ constexpr std::uint32_t DUZ_GW_LOG_ERROR = 0;
 
 struct DuzGwLock {
     DUZ_CRITICAL_SECTION hCriticalSection = nullptr;
-    std::atomic<const void*> pOwner = nullptr; // the holder's mark
+    DuzLockOwner Owner;
     // Guarded by the lock.
     std::uint32_t un32Wakes = 0; // bits of DuzGwThreadId
     std::vector<DuzGwLogLine> Lines;

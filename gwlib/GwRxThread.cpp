@@ -149,7 +149,10 @@ void RxThread::Wait(std::uint64_t in_un64Ns)
                          static_cast<long>(in_un64Ns % 1'000'000'000)};
     const int nEvents =
         epoll_pwait2(mEpoll.Get(), Events.data(), static_cast<int>(Events.size()), &limit, nullptr);
-    if (nEvents < 0 && errno != EINTR) {
+    if (nEvents < 0 && errno == EINTR)
+        DuzGwLibTrace(mpContext, 3, "DuzGwLibRxSingleThreadRead: select() interrupted: errno %d (%s).\n",
+                      EINTR, strerrordesc_np(EINTR));
+    else if (nEvents < 0) {
         DuzGwLibError(mpContext, "DuzGwLibRxSingleThreadRead: select() failed, errno %d (%s).\n", errno,
                       strerrordesc_np(errno));
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -300,7 +303,7 @@ void RxThread::Serve(Connection& io_Connection, std::uint64_t in_un64NowMs)
     if (Path.Tx.un64LastHeldNs + STREAM_END_NS > mun64NowNs)
         mpContext->fRxWatchesStreams = true;
     for (int i = 0; i < WRITES_A_TURN && Path.Tx.un64HeldSinceNs + MAX_HELD_NS <= mun64NowNs &&
-                    DuzGwLibCheckTxWriteNeeded(mpContext, Peer, io_Connection.Path);
+                    DuzGwLibCheckTxWriteNeeded(Peer, io_Connection.Path);
          ++i)
         DuzGwLibTxWriteNow(mpContext, Peer, io_Connection.Path);
     TellRoom(Peer);
@@ -367,7 +370,7 @@ void RxThread::ReportState(Connection& io_Connection, bool in_fUp)
     Peer.AdapterRecord.un8One = 0;
     Peer.HostRecord.un8One = 0;
     Peer.TxQueue.Window.Clear();
-    Peer.TxQueue.un32WindowFrom = Peer.TxQueue.un32Write;
+    Peer.TxQueue.un32QueuedBefore = Peer.TxQueue.Used();
     Peer.TxQueue.fWindowHeld = false;
     io_Connection.fUp = in_fUp;
 }
@@ -388,6 +391,9 @@ void RxThread::Close(Connection& io_Connection)
     }
 
     DuzGwLibTrace(mpContext, 4, "DuzGwLibRxSocketClose %s:gw%d Closing socket", Peer.strName.c_str(), nPath);
+    if (Path.IsTxOpen())
+        DuzGwLibTrace(mpContext, 4, "DuzGwLibTxThread %s : Closing gw%d Tx socket", Peer.strName.c_str(),
+                      nPath);
     const std::uint64_t un64NowMs = DuzGetClock64();
     Path.pRxSocket = nullptr;
     Path.pTxSocket = nullptr;

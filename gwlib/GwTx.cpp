@@ -258,7 +258,9 @@ void FreeDone(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer)
     const bool fHeld = IsWindowHeld(io_Peer);
     for (std::uint32_t i = 0; i < un32Done; ++i, ++Queue.un32Done) {
         const _DUZ_GW_TX_ENTRY& Entry = Queue.Slot(Queue.un32Done);
-        if (!fHeld && static_cast<std::int32_t>(Queue.un32Done - Queue.un32WindowFrom) >= 0)
+        if (Queue.un32QueuedBefore > 0)
+            --Queue.un32QueuedBefore;
+        else if (!fHeld)
             Queue.Window.Append(Entry.un32Sequence, Entry.un32Size, un32WindowLimit);
         if (Entry.fFreeAfterSend)
             in_pContext->Lock.MsgsToFree.push_back(Entry.pMsg);
@@ -300,7 +302,7 @@ std::uint64_t DuzGwLibClockNs()
     return static_cast<std::uint64_t>(now.tv_sec) * 1'000'000'000 + static_cast<std::uint64_t>(now.tv_nsec);
 }
 
-bool DuzGwLibCheckTxWriteNeeded(const DuzGwLibContext*, const DuzGwPeer& in_Peer, std::size_t in_Path)
+bool DuzGwLibCheckTxWriteNeeded(const DuzGwPeer& in_Peer, std::size_t in_Path)
 {
     const DuzGwPath& Path = in_Peer.Paths[in_Path];
     const DuzGwTxStream& Tx = Path.Tx;
@@ -313,7 +315,7 @@ void DuzGwLibTxWriteNow(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer, std::s
 {
     DuzGwPath& Path = io_Peer.Paths[in_Path];
     DuzGwTxStream& Tx = Path.Tx;
-    if (!DuzGwLibCheckTxWriteNeeded(in_pContext, io_Peer, in_Path))
+    if (!DuzGwLibCheckTxWriteNeeded(io_Peer, in_Path))
         return;
     if (!Tx.pBuffer)
         Tx.pBuffer.reset(new DuzGwTxBuffer);
@@ -356,7 +358,7 @@ void DuzGwLibTxWriteNow(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer, std::s
     }
     DuzGwLibTxQueueConsume(in_pContext, io_Peer);
     // The closing waited for this write, or messages that came meanwhile do.
-    if (Path.fClose || DuzGwLibCheckTxWriteNeeded(in_pContext, io_Peer, in_Path))
+    if (Path.fClose || DuzGwLibCheckTxWriteNeeded(io_Peer, in_Path))
         DuzGwLibWakeRxThread(in_pContext);
 }
 
@@ -425,7 +427,7 @@ DUZ_RESULT DuzGwLibSendMsgs(DUZ_GW_LIB_HANDLE in_hGwLib, DUZ_GW_PEER_HANDLE in_h
     Queue.fWasFull = Queue.Used() == DUZ_GW_TX_SLOTS - 1;
     DuzGwLibTxQueueConsume(in_hGwLib, *pPeer);
     for (std::size_t path = 0; path < pPeer->Paths.size(); ++path) {
-        if (!DuzGwLibCheckTxWriteNeeded(in_hGwLib, *pPeer, path))
+        if (!DuzGwLibCheckTxWriteNeeded(*pPeer, path))
             continue;
         const bool fNow = in_fWriteNow && result == DUZ_RESULT_OK;
         if (!fNow)

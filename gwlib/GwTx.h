@@ -4,8 +4,7 @@
 #include "GwContext.h"
 
 // Something to write that the socket may take now.
-bool DuzGwLibCheckTxWriteNeeded(const DuzGwLibContext* in_pContext, const DuzGwPeer& in_Peer,
-                                std::size_t in_Path);
+bool DuzGwLibCheckTxWriteNeeded(const DuzGwPeer& in_Peer, std::size_t in_Path);
 // One write of as much as the socket takes. Nothing happens while another thread writes on the path.
 void DuzGwLibTxWriteNow(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer, std::size_t in_Path);
 

@@ -29,7 +29,7 @@ struct DuzGwTxQueue {
     // After every change of a path the owner sends again what may be lost. So what was queued before says
     // nothing any more about what is delivered.
     DuzGwTxWindow Window;
-    std::uint32_t un32WindowFrom = 0;
+    std::uint32_t un32QueuedBefore = 0;
     bool fWindowHeld = false; // the owner is being told of a change
 
     std::uint32_t Used() const { return un32Write - un32Done; }

@@ -11,28 +11,17 @@
 
 namespace {
 
-const void* ThisThread()
-{
-    static constinit thread_local char tacMark = 0;
-    return &tacMark;
-}
-
-bool IsMine(const DuzMainLock& in_Lock)
-{
-    return in_Lock.pOwner.load(std::memory_order_relaxed) == ThisThread();
-}
-
 void Take(DuzMainLock& io_Lock, std::uint32_t in_un32Levels)
 {
     DUZ_CRITICAL_SECTION_ENTER(io_Lock.hCriticalSection);
-    io_Lock.pOwner.store(ThisThread(), std::memory_order_relaxed);
+    io_Lock.Owner.Set();
     io_Lock.un32Depth = in_un32Levels;
 }
 
 void Give(DuzMainLock& io_Lock)
 {
     io_Lock.un32Depth = 0;
-    io_Lock.pOwner.store(nullptr, std::memory_order_relaxed);
+    io_Lock.Owner.Clear();
     DUZ_CRITICAL_SECTION_LEAVE(io_Lock.hCriticalSection);
 }
 
@@ -68,7 +57,7 @@ void GiveWithAllThatWaits(DUZ_LIB_HANDLE in_hLib)
 void DUZ_HOSTLIB_CRITICAL_SECTION_ENTER(DUZ_LIB_HANDLE in_hLib)
 {
     DuzMainLock& Lock = in_hLib->MainLock;
-    if (IsMine(Lock))
+    if (Lock.Owner.IsThisThread())
         ++Lock.un32Depth;
     else
         Take(Lock, 1);
@@ -86,7 +75,7 @@ void DUZ_HOSTLIB_CRITICAL_SECTION_LEAVE(DUZ_LIB_HANDLE in_hLib)
 void DUZ_HOSTLIB_EVENT_SET(DUZ_LIB_HANDLE in_hLib, DUZ_EVENT in_hEvent)
 {
     DuzMainLock& Lock = in_hLib->MainLock;
-    if (IsMine(Lock)) {
+    if (Lock.Owner.IsThisThread()) {
         // Events are reset under the main lock, so that this one stays as it is.
         if (DUZ_EVENT_IS_SET(in_hEvent))
             return;
@@ -123,7 +112,7 @@ void DUZ_HOSTLIB_EVENT_DESTROY(DUZ_LIB_HANDLE in_hLib, DUZ_EVENT* io_phEvent)
 }
 
 DuzMainRelease::DuzMainRelease(DUZ_LIB_HANDLE in_hLib)
-    : mhLib(in_hLib), mun32Levels(IsMine(in_hLib->MainLock) ? in_hLib->MainLock.un32Depth : 0)
+    : mhLib(in_hLib), mun32Levels(in_hLib->MainLock.Owner.IsThisThread() ? in_hLib->MainLock.un32Depth : 0)
 {
     if (mun32Levels > 0)
         GiveWithAllThatWaits(mhLib);

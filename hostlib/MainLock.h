@@ -6,6 +6,7 @@
 #pragma once
 
 #include "hostlib/DuzMsgHeader.h"
+#include "utillib/DuzLockOwner.h"
 #include "utillib/DuzPlatform.h"
 
 #include <array>
@@ -27,9 +28,7 @@ struct DuzReleasedMessage {
 struct DuzMainLock {
     DUZ_CRITICAL_SECTION hCriticalSection = nullptr;
     std::uint32_t un32Depth = 0; // guarded by hCriticalSection
-    // The thread that holds the lock, known by the address of a variable of its own. So a thread can tell
-    // whether it is the one, and entering again costs no more than that.
-    std::atomic<const void*> pOwner = nullptr;
+    DuzLockOwner Owner; // so that entering again costs no more than a look
 
     // Guards the events to set; taken after the main lock.
     DUZ_CRITICAL_SECTION hEventsToSetCriticalSection = nullptr;

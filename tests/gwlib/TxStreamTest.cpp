@@ -68,6 +68,25 @@ TEST(TxStream, HostsGetBatchesOfFifteen)
     EXPECT_EQ(Unit, Bytes(64, 0xFF));
 }
 
+// Messages that follow each other closely wait for more of them, but not when the owner closes.
+TEST(TxStream, WhatWasSentLeavesBeforeTheEnd)
+{
+    for (int i = 0; i < 20; ++i) {
+        StreamOwner owner(Family::Hosts, 100);
+        Listener listener;
+        const DUZ_GW_PEER_HANDLE hPeer = owner.Find(listener.Port());
+        FarEnd far = listener.Accept();
+        far.Receive(444);
+        EXPECT_TRUE(owner.WaitUp(hPeer));
+        for (const Bytes& Message : Messages(5))
+            EXPECT_EQ(owner.Send(hPeer, {Message}), DUZ_RESULT_OK);
+        owner.Destroy();
+        std::size_t nGot = 0;
+        while (nGot < 5)
+            nGot += far.ReceiveBatch().size();
+    }
+}
+
 TEST(TxStream, BothPathsCarryTheFirstMessageThenOne)
 {
     TwoPaths t;
