@@ -181,6 +181,7 @@ CZUZerIzazuGrp* CZUZerIzazu::CreateGroup(const CZUZerIzazuEntityParams& in_Entit
     pGroup->mfCapFile = in_Entity.mfCapFile;
     pGroup->mfStdout = mCmdLine.mfStdout != 0;
     pGroup->mfOldIsdn = mCmdLine.mfOldIsdn != 0;
+    pGroup->mpfQuit = &mfQuit;
     if (!DuzFailed(pGroup->JoinOutput()))
         return pGroup;
     mGroups.Free({}, pGroup);

@@ -96,7 +96,7 @@ DUZ_RESULT CZUZerIzazuGrp::JoinOutput()
     if (!mfStdout || mpStdout)
         return DUZ_RESULT_OK;
     return REVUD::CatchToResult("CZUZerIzazuGrp::JoinOutput", [&] {
-        mpStdout = GrpStdout::Join(IsCapture() ? GetLinkType() : GRP_STDOUT_TEXT);
+        mpStdout = GrpStdout::Join(IsCapture() ? GetLinkType() : GRP_STDOUT_TEXT, mpfQuit);
         if (mpStdout)
             return DUZ_RESULT_OK;
         CKPCAFString strReason;

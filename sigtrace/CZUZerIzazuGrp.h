@@ -6,6 +6,7 @@
 #include "TraceMessages.h"
 #include "classes/common/CKPCAFFile.h"
 
+#include <atomic>
 #include <memory>
 #include <span>
 #include <string>
@@ -26,7 +27,8 @@ class CZUZerIzazuGrp {
     std::uint8_t mfCapFile = 0;
     std::uint8_t mfStdout = 0;
     std::uint8_t mfOldIsdn = 0;
-    std::uint8_t mfCaptureDisabled = 0; // only shown
+    const std::atomic<std::uint32_t>* mpfQuit = nullptr; // set: a reader that has stopped is given up
+    std::uint8_t mfCaptureDisabled = 0;                  // only shown
     CKPCAFString mstrFileName;
     // Stable addresses: the notification handlers keep an index of them.
     std::vector<std::unique_ptr<CZUZerIzazuEntityParams>> mEntities;

@@ -16,6 +16,10 @@ constexpr const char* RELOAD = "CZUZerIzazu::ReloadConfig";
 // Of the file's root element, whatever name the application is given.
 constexpr const char* NAME = "zuzerizazu";
 
+// Packets of one adapter that may wait. When there are more, the adapter has to wait, and may have to drop
+// some itself.
+constexpr std::uint32_t RECEIVE_FIFO_SIZE = 200000;
+
 // The longest command of the console's pages.
 constexpr std::uint32_t NB_PROMPT_LINES = 4;
 
@@ -52,7 +56,7 @@ CKPCAFString Describe(const CZUZerIzazuEntityParams& in_Entity, const CZUZerIzaz
 
 Configuration::Configuration(const CZUZerIzazuCfgCmdLine& in_CmdLine)
 {
-    mLogParams.mfConsoleEcho = 0;
+    mCommParams.mun32ReceiveFifoSize = RECEIVE_FIFO_SIZE;
     Apply(in_CmdLine);
 }
 

@@ -11,7 +11,10 @@
 constexpr std::uint32_t GRP_STDOUT_TEXT = 0xFFFFFFFF;
 
 struct GrpStdout {
-    explicit GrpStdout(std::uint32_t in_un32LinkType) : mun32LinkType(in_un32LinkType) {}
+    GrpStdout(std::uint32_t in_un32LinkType, const CKPCAFFileParams& in_FileParams)
+        : mun32LinkType(in_un32LinkType), mFile(&in_FileParams)
+    {
+    }
 
     const std::uint32_t mun32LinkType;
     bool mfHeaderWritten = false;
@@ -20,5 +23,6 @@ struct GrpStdout {
 
     // Null when the stream carries something else already. The stream ends with the last group that holds it.
     // Called under the controller's lock, like all of the groups.
-    static std::shared_ptr<GrpStdout> Join(std::uint32_t in_un32LinkType);
+    static std::shared_ptr<GrpStdout> Join(std::uint32_t in_un32LinkType,
+                                           const std::atomic<std::uint32_t>* in_pfQuit);
 };

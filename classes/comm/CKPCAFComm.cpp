@@ -55,6 +55,7 @@ _DUZ_LIB_PARAMS ParamsToOpenWith(const CKPCAFCommParams& in_Params)
     Copy(params.szGwAddress1, in_Params.mszGwAddress1);
     params.un32TransportType = DUZ_TRANSPORT_TYPE_GATEWAY;
     params.fDisableAdapterComm = 1;
+    params.un32ReceiveFifoSize = in_Params.mun32ReceiveFifoSize;
     params.pFctErrorPrint = LogError;
     params.pFctTracePrint = LogLibTrace;
     return params;

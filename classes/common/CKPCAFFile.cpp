@@ -7,7 +7,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <new>
 
@@ -66,7 +68,8 @@ void SilenceStandardOutput()
 } // namespace
 
 CKPCAFFile::CKPCAFFile(const CKPCAFFileParams* in_pParams)
-    : mun32BufferSize(in_pParams ? in_pParams->mun32BufferSize : CKPCAFFileParams().mun32BufferSize)
+    : mun32BufferSize(in_pParams ? in_pParams->mun32BufferSize : CKPCAFFileParams().mun32BufferSize),
+      mpfQuit(in_pParams ? in_pParams->mpfQuit : nullptr)
 {
 }
 
@@ -224,13 +227,40 @@ bool CKPCAFFile::MakeRoom(std::uint32_t un32Size)
     return mpBuffer != nullptr;
 }
 
+// A pipe that says that it has room takes this much without blocking.
+std::size_t CKPCAFFile::WriteForReader(const unsigned char* pbyData, std::size_t size)
+{
+    constexpr std::uint32_t WAIT_MS = 1000;
+    std::size_t written = 0;
+    std::uint32_t un32QuitMs = 0;
+    while (written < size) {
+        pollfd writable{mnDescriptor, POLLOUT, 0};
+        if (::poll(&writable, 1, mfReaderLost ? 0 : 100) <= 0) {
+            if (*mpfQuit && un32QuitMs == 0)
+                un32QuitMs = DUZGetClock();
+            mfReaderLost = mfReaderLost || (*mpfQuit && DUZGetClock() - un32QuitMs >= WAIT_MS);
+            if (!mfReaderLost)
+                continue;
+            errno = ETIMEDOUT;
+            break;
+        }
+        const std::size_t piece = std::min<std::size_t>(size - written, PIPE_BUF);
+        const std::size_t taken = WriteToDescriptor(mnDescriptor, pbyData + written, piece);
+        written += taken;
+        if (taken < piece)
+            break;
+    }
+    return written;
+}
+
 bool CKPCAFFile::WriteOut()
 {
     mun32LastWriteOutMs = DUZGetClock();
     mnError = 0;
     if (mun32Used == 0)
         return true;
-    std::size_t written = WriteToDescriptor(mnDescriptor, mpBuffer.get(), mun32Used);
+    std::size_t written = mpfQuit ? WriteForReader(mpBuffer.get(), mun32Used)
+                                  : WriteToDescriptor(mnDescriptor, mpBuffer.get(), mun32Used);
     if (written == mun32Used) {
         mun32Used = 0;
         mun32Records = 0;

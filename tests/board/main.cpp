@@ -42,7 +42,7 @@ int runBoard(int argc, char** argv)
         loop.wait(more ? 0 : 10);
         const board::Milliseconds time = board::now();
         control.turn(time);
-        more = device.turn(time);
+        more = device.turn(board::now()); // not before the start of what a command has just started
     }
     return 0;
 }

@@ -100,16 +100,16 @@ TEST_F(ConfigurationTest, TheCommandLineHoldsAfterEveryLoad)
 
 TEST_F(ConfigurationTest, OnlyTheLogOfAManagedToolIsNotTheFilesMatter)
 {
-    Write("<params><log console='1' level='3'/><comm gwPort='1000'/></params><signaling><h248/></signaling>");
+    Write("<params><log console='0' level='3'/><comm gwPort='1000'/></params><signaling><h248/></signaling>");
     Configuration configuration(mCmdLine);
     EXPECT_EQ(Load(configuration), DUZ_RESULT_OK);
-    EXPECT_EQ(configuration.mLogParams.mfConsoleEcho, 1u);
+    EXPECT_EQ(configuration.mLogParams.mfConsoleEcho, 0u);
 
     mCmdLine.mfDb = 1;
     configuration = Configuration(mCmdLine);
     EXPECT_EQ(Load(configuration), DUZ_RESULT_OK);
     EXPECT_EQ(configuration.mLogParams.mLevel, KPLV2);
-    EXPECT_EQ(configuration.mLogParams.mfConsoleEcho, 0u);
+    EXPECT_EQ(configuration.mLogParams.mfConsoleEcho, 1u);
     EXPECT_EQ(configuration.mCommParams.mun16GwPort, 1000);
     EXPECT_EQ(configuration.mSigTraceParams.mEntities.size(), 1u);
 }

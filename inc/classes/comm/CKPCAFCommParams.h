@@ -18,6 +18,7 @@ struct CKPCAFCommParams {
     char mszGwAddress0[64] = ""; // this host's own addresses
     char mszGwAddress1[64] = "";
     CKPCAFString mstrRemoteAddr; // further gateways to look for: "(first/second:port)(first/second:port)"
+    std::uint32_t mun32ReceiveFifoSize = 0; // messages of one peer that may wait to be taken
     std::uint32_t mun32PollDelayMs = 2000;
     std::uint32_t mun32NetworkDownDelayMs = 4500;
     std::uint32_t mun32AdapterDownDelayMs = 10000;

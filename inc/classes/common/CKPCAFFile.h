@@ -12,12 +12,16 @@
 #include "classes/common/CKPCAFMutex.h"
 #include "classes/common/CKPCAFString.h"
 
+#include <atomic>
 #include <cstdint>
 #include <cstdio>
 #include <memory>
 
 struct CKPCAFFileParams {
     std::uint32_t mun32BufferSize = 256 * 1024;
+    // For a standard output that somebody reads: once this is set, nothing waits longer than a second for a
+    // reader that has stopped to read. Lasts as long as the file.
+    const std::atomic<std::uint32_t>* mpfQuit = nullptr;
 };
 
 class CKPCAFFile {
@@ -55,9 +59,12 @@ class CKPCAFFile {
     bool MakeRoom(std::uint32_t un32Size);
     bool WriteOut();
     bool IsWriteOutDue() const;
+    std::size_t WriteForReader(const unsigned char* pbyData, std::size_t size);
 
     mutable CKPCAFMutex mMutex; // guards everything below
     const std::uint32_t mun32BufferSize;
+    const std::atomic<std::uint32_t>* const mpfQuit;
+    bool mfReaderLost = false;
     CKPCAFString mstrPath;
     // Used for its descriptor only. The standard output is not ours to close.
     std::unique_ptr<std::FILE, int (*)(std::FILE*)> mpStream{nullptr, std::fclose};
