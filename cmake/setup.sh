@@ -14,10 +14,11 @@ install_missing() {
     DEBIAN_FRONTEND=noninteractive "${sudo[@]}" apt-get install -y -qq "${missing[@]}" >/dev/null
 }
 
-# build DIR [cmake options...]
+# [targets="A B"] build DIR [cmake options...]
 build() {
     local dir=$1
     shift
     cmake -S . -B "$dir" -G Ninja "$@" >/dev/null
-    cmake --build "$dir"
+    # shellcheck disable=SC2086
+    cmake --build "$dir" --target ${targets:-all}
 }

@@ -143,9 +143,15 @@ void CZUZerIzazu::StopTraces()
     });
     if (!mhFilter)
         return;
-    const std::uint32_t un32StartMs = DUZGetClock();
-    while (NbOpenRequests() != 0 && DUZGetClock() - un32StartMs < STOP_TIMEOUT_MS)
-        ReceiveMsgs();
+    // What waits here already is recorded, however long it takes.
+    std::uint32_t un32NbWaiting = 0;
+    (void)DUZWaitMsg(mhDuzLib, mhFilter, 0, &un32NbWaiting);
+    for (std::uint32_t un32StartMs = DUZGetClock();
+         NbOpenRequests() != 0 && DUZGetClock() - un32StartMs < STOP_TIMEOUT_MS;) {
+        un32NbWaiting -= std::min(ReceiveMsgs(), un32NbWaiting);
+        if (un32NbWaiting != 0)
+            un32StartMs = DUZGetClock();
+    }
     if (const std::uint32_t un32NbOpen = NbOpenRequests(); un32NbOpen != 0) {
         std::uint32_t un32NbDropped = 0;
         DUZFlushMsgs(mhDuzLib, mhFilter, &un32NbDropped);

@@ -43,6 +43,7 @@ class CZUZerIzazu : public CKPCAFLogTrace {
 
   private:
     friend class CZUZerIzazuPage;
+    friend class CZUZerIzazuTest;
 
     struct KnownAdapter {
         std::unique_ptr<CZUZerIzazuAdapter> mpAdapter;
@@ -56,9 +57,11 @@ class CZUZerIzazu : public CKPCAFLogTrace {
 
     // --- the main loop ---
     DUZ_RESULT CreateFilter();
-    void ReceiveMsgs();
+    // How many there were.
+    std::uint32_t ReceiveMsgs();
     void HandleMsg(const _DUZ_MSG_HEADER& in_Msg);
     void DoPeriodically();
+    void FlushGroups();
     void CheckStandardOutput();
     void ReportDropped();
     void HandleAdapterAdded(const _DUZ_MSG_HEADER& in_Msg);

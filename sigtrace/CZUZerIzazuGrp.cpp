@@ -280,13 +280,10 @@ bool CZUZerIzazuGrp::BeginRecord(CZUZerIzazuEntityParams& io_Entity, std::uint32
 void CZUZerIzazuGrp::WriteRecord(std::span<const std::uint8_t> in_Record)
 {
     std::uint32_t un32Kept = 0;
-    DUZ_RESULT result = WriteTo(*mpFile, in_Record, &un32Kept);
+    const DUZ_RESULT result = WriteTo(*mpFile, in_Record, &un32Kept);
     mun64FileSize += un32Kept;
     if (un32Kept == 0)
         ++mun64LostPackets;
-    // Somebody watches live.
-    if (mfStdout && !DuzFailed(result))
-        result = mpFile->Flush();
     NoteResult(result);
 }
 

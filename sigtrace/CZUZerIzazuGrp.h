@@ -49,7 +49,8 @@ class CZUZerIzazuGrp {
     DUZ_RESULT CloseFile();
     // The next record opens a new file. Does nothing to the standard output.
     DUZ_RESULT ForceLogRotation();
-    // For the main loop, about once a second: what is traced is readable soon, also when nothing follows.
+    // For the main loop, about once a second: what is traced is readable soon, also when nothing follows. For
+    // the standard output, whenever no packet waits.
     void FlushIdle();
 
     // --- one packet or event each; the entity is the group's own ---

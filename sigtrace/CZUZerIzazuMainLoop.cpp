@@ -19,6 +19,7 @@
 namespace {
 
 constexpr std::uint32_t PERIOD_MS = 1000;
+constexpr std::uint32_t BATCH = 256;
 constexpr std::uint32_t RECEIVE_TIMEOUT_MS = 100; // bounds how late the quit flag is seen
 
 struct AdapterAdded {
@@ -97,14 +98,15 @@ DUZ_RESULT CZUZerIzazu::MainLoop()
     });
 }
 
-void CZUZerIzazu::ReceiveMsgs()
+std::uint32_t CZUZerIzazu::ReceiveMsgs()
 {
-    std::uint32_t un32NbMsg = 0;
-    DUZ_MSG_HANDLE ahMsg[DUZ_RECEIVE_MULTIPLE_MAX];
+    DUZ_MSG_HANDLE ahMsg[BATCH];
+    std::uint32_t un32NbMsg = BATCH;
     {
         const CKPCAFMutexAutoGiveGet unlock(&mMutex);
+        // With nothing to send; it takes more at once than the plain call.
         const DUZ_RESULT result =
-            DUZReceiveMsgMultiple(mhDuzLib, mhFilter, RECEIVE_TIMEOUT_MS, &un32NbMsg, ahMsg);
+            DUZSendReceiveMsgMultiple(mhDuzLib, 0, nullptr, mhFilter, RECEIVE_TIMEOUT_MS, &un32NbMsg, ahMsg);
         if (DuzFailed(result) && result != DUZ_RESULT_API_TIMEOUT &&
             result != DUZ_RESULT_API_FILTER_AWAKENED) {
             LogTrace(KPERR, "CZUZerIzazu::MainLoop: Failed to read from filter (0x%08x)", result);
@@ -115,6 +117,9 @@ void CZUZerIzazu::ReceiveMsgs()
         HandleMsg(*hMsg);
         DUZReleaseMsg(mhDuzLib, &hMsg);
     }
+    if (mCmdLine.mfStdout && un32NbMsg != 0)
+        FlushGroups(); // somebody watches live
+    return un32NbMsg;
 }
 
 // --- What is due from time to time ------------------------------------------------------------------------
@@ -130,12 +135,17 @@ void CZUZerIzazu::DoPeriodically()
     if (un32Now - mun32LastPeriodMs < PERIOD_MS)
         return;
     mun32LastPeriodMs = un32Now;
-    mGroups.First();
-    while (CZUZerIzazuGrp* const pGroup = mGroups.Next())
-        pGroup->FlushIdle();
+    FlushGroups();
     ReportDropped();
     if (mCmdLine.mfStdout)
         CheckStandardOutput();
+}
+
+void CZUZerIzazu::FlushGroups()
+{
+    mGroups.First();
+    while (CZUZerIzazuGrp* const pGroup = mGroups.Next())
+        pGroup->FlushIdle();
 }
 
 void CZUZerIzazu::CheckStandardOutput()

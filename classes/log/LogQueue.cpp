@@ -82,7 +82,8 @@ void LogQueue::Echo(_DUZ_TRACE_LEVEL level, const char* pszText) const
     std::FILE* const pStream = fError ? stderr : stdout;
     flockfile(pStream);
     std::fputs(pszText, pStream);
-    std::fputc('\n', pStream);
+    // A line that begins a colour leaves its end to the next one.
+    std::fputs(std::strchr(pszText, '\033') ? "\033[m\n" : "\n", pStream);
     std::fflush(pStream);
     funlockfile(pStream);
 }

@@ -231,16 +231,4 @@ TEST_F(GrpFiles, GroupsShareTheStandardOutput)
     EXPECT_TRUE(Files().empty());
 }
 
-TEST_F(GrpFiles, EachPacketReachesAReaderOfTheStandardOutputAtOnce)
-{
-    const std::string output = OutputOf([] {
-        // Ends without closing anything, as a killed process does.
-        auto* pGroup = new CZUZerIzazuGrp;
-        pGroup->mfStdout = 1;
-        SetUpGroup(*pGroup, ZUZERIZAZU_ENTITY_TYPE_SS7, true);
-        WriteSs7(*pGroup, "x");
-    });
-    EXPECT_EQ(ReadCapture(output, 139).size(), 1u);
-}
-
 } // namespace

@@ -6,15 +6,18 @@
 #include <poll.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 class WorkFolder {
@@ -41,50 +44,36 @@ inline std::string ReadFile(const std::filesystem::path& path)
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-class ToolProcess {
+class ChildProcess {
   public:
-    // Its standard output is a pipe, its standard error the file "stderr" in the folder.
-    ToolProcess(const std::filesystem::path& folder, std::uint16_t port,
-                const std::vector<std::string>& options,
-                const std::string& boards = "(127.0.0.2/127.0.0.3:0)")
+    // Its standard output is a pipe, its standard error the file "stderr" in the folder. The variables
+    // replace all others of this system.
+    ChildProcess(const std::filesystem::path& folder, std::vector<std::string> words,
+                 std::vector<std::string> variables = {})
     {
         int aPipe[2];
         if (pipe2(aPipe, O_CLOEXEC) != 0)
-            throw std::runtime_error("no pipe for the tool");
+            throw std::runtime_error("no pipe for " + words[0]);
         mnOutput = aPipe[0];
-        std::vector<std::string> words{
-            (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zuzerizazu").string()};
-        words.insert(words.end(), options.begin(), options.end());
-        std::vector<char*> arguments;
-        for (std::string& word : words)
-            arguments.push_back(word.data());
-        arguments.push_back(nullptr);
-        std::vector<std::string> variables{"DUZ_GW_PORT=" + std::to_string(port),
-                                           "DUZ_GW_REMOTE_ADDR=" + boards, "DUZ_SERVICE_MODE=1"};
-        std::vector<char*> environment;
-        for (std::string& variable : variables)
-            environment.push_back(variable.data());
         for (char** ppsz = environ; *ppsz; ++ppsz)
             if (std::string(*ppsz).rfind("DUZ_", 0) != 0)
-                environment.push_back(*ppsz);
-        environment.push_back(nullptr);
-
+                variables.push_back(*ppsz);
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_adddup2(&actions, aPipe[1], STDOUT_FILENO);
         posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, (folder / "stderr").c_str(),
                                          O_WRONLY | O_CREAT | O_APPEND, 0666);
         posix_spawn_file_actions_addchdir_np(&actions, folder.c_str());
-        const int nError =
-            posix_spawn(&mPid, words[0].c_str(), &actions, nullptr, arguments.data(), environment.data());
+        const int nError = posix_spawnp(&mPid, words[0].c_str(), &actions, nullptr, Pointers(words).data(),
+                                        Pointers(variables).data());
         posix_spawn_file_actions_destroy(&actions);
         ::close(aPipe[1]);
         if (nError != 0)
             throw std::runtime_error("can't start " + words[0]);
     }
-    ToolProcess(const ToolProcess&) = delete;
-    ToolProcess& operator=(const ToolProcess&) = delete;
-    ~ToolProcess()
+    ChildProcess(const ChildProcess&) = delete;
+    ChildProcess& operator=(const ChildProcess&) = delete;
+    ~ChildProcess()
     {
         CloseOutput();
         if (mPid > 0) {
@@ -94,20 +83,27 @@ class ToolProcess {
     }
 
     void Signal(int nSignal) { ::kill(mPid, nSignal); }
-    pid_t Pid() const { return mPid; }
 
-    // The exit status; -1 when the tool is still running after the time, or was killed.
+    // The exit status; -1 when it is still running after the time, or was killed.
     int Wait(std::chrono::milliseconds time = std::chrono::seconds(60))
     {
         const auto end = std::chrono::steady_clock::now() + time;
         int nStatus = 0;
-        while (::waitpid(mPid, &nStatus, WNOHANG) == 0) {
+        while (::wait4(mPid, &nStatus, WNOHANG, &mUsage) == 0) {
             if (std::chrono::steady_clock::now() >= end)
                 return -1;
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         mPid = -1;
         return WIFEXITED(nStatus) ? WEXITSTATUS(nStatus) : -1;
+    }
+    // Of the whole process, once it has ended.
+    std::chrono::microseconds CpuTime() const
+    {
+        const auto Of = [](const timeval& time) {
+            return std::chrono::seconds(time.tv_sec) + std::chrono::microseconds(time.tv_usec);
+        };
+        return Of(mUsage.ru_utime) + Of(mUsage.ru_stime);
     }
 
     // What comes on its standard output until it ends, or until there are so many bytes.
@@ -117,10 +113,8 @@ class ToolProcess {
         char aBuffer[65536];
         while (output.size() < size) {
             pollfd readable{mnOutput, POLLIN, 0};
-            const ssize_t count =
-                ::poll(&readable, 1, 60000) > 0
-                    ? ::read(mnOutput, aBuffer, std::min(sizeof(aBuffer), size - output.size()))
-                    : 0;
+            const std::size_t room = std::min(sizeof(aBuffer), size - output.size());
+            const ssize_t count = ::poll(&readable, 1, 60000) > 0 ? ::read(mnOutput, aBuffer, room) : 0;
             if (count <= 0)
                 break;
             output.append(aBuffer, static_cast<std::size_t>(count));
@@ -134,6 +128,36 @@ class ToolProcess {
     }
 
   private:
+    static std::vector<char*> Pointers(std::vector<std::string>& texts)
+    {
+        std::vector<char*> pointers;
+        for (std::string& text : texts)
+            pointers.push_back(text.data());
+        pointers.push_back(nullptr);
+        return pointers;
+    }
+
     pid_t mPid = -1;
     int mnOutput = -1;
+    rusage mUsage{};
+};
+
+class ToolProcess : public ChildProcess {
+  public:
+    ToolProcess(const std::filesystem::path& folder, std::uint16_t port,
+                const std::vector<std::string>& options,
+                const std::string& boards = "(127.0.0.2/127.0.0.3:0)")
+        : ChildProcess(folder, Words(options),
+                       {"DUZ_GW_PORT=" + std::to_string(port), "DUZ_GW_REMOTE_ADDR=" + boards})
+    {
+    }
+
+  private:
+    static std::vector<std::string> Words(const std::vector<std::string>& options)
+    {
+        std::vector<std::string> words{
+            (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "zuzerizazu").string()};
+        words.insert(words.end(), options.begin(), options.end());
+        return words;
+    }
 };

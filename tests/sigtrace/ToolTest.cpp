@@ -48,7 +48,7 @@ class ToolTest : public testing::Test {
     std::string Log() const
     {
         std::string log;
-        for (const auto& entry : std::filesystem::directory_iterator(mFolder.Path()))
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(mFolder.Path()))
             if (entry.path().filename().string().rfind("zuzerizazu_", 0) == 0)
                 log += ReadFile(entry.path());
         return log;
@@ -260,6 +260,7 @@ TEST_F(ToolTest, SurvivesWhatNoBoardShouldSend)
             Command(mBoard, std::string("malformed ") + pszKind + " " + pszHow);
     Flood("ss7 10");
     End();
+    EXPECT_NE(Log().find("malformed messages dropped"), std::string::npos);
     // Names and counts in the answers, on the next try. Every entity gets a file of its own.
     Command(mBoard, "stack add ss7 -");
     for (const char* pszSpoilt : {"0x04210005 16 ffffffff", "0x04210014 16 ffffffff", "0x04540014 cut 17",
