@@ -86,7 +86,8 @@ void CZUZerIzazu::HandleNotifAdapterReady(const _DUZ_MSG_HEADER& in_Msg)
         (void)AttachEntityToGroup(adapter, entity, true);
     }
 
-    if (!IsSameName(mCmdLine.mstrAdapter, "ALL") && !IsSameName(mCmdLine.mstrAdapter, strAdapter))
+    const auto IsChosen = [&](const CKPCAFString& strChosen) { return IsSameName(strChosen, strAdapter); };
+    if (!IsSameName(mCmdLine.mstrAdapter, "ALL") && !std::ranges::any_of(mCmdLine.mstrAdapters, IsChosen))
         return;
     LogTrace(KPMSG,
              "\033[32mActivate all signaling entities on %s SS7=%u ISDN=%u CASR2=%u SIP=%u H248=%u "

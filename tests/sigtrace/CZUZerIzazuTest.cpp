@@ -44,7 +44,13 @@ TEST_F(CZUZerIzazuTest, ReloadsItsConfigurationAndStopsSingleTraces)
     Configure("<trunk idx='1' timeslot='16'/>");
     CZUZerIzazu controller(mCmdLine);
     ASSERT_EQ(controller.Init(), DUZ_RESULT_OK);
+    EXPECT_EQ(mBoard.command("refuse 0x04020003"), "ok");
     std::thread loop([&] { EXPECT_EQ(controller.MainLoop(), DUZ_RESULT_OK); });
+    while (mBoard.command("take 0x04020003") == "ok none")
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    // What was refused is tried again whenever the board has told its stacks.
+    EXPECT_EQ(mBoard.command("sound 0x04020003"), "ok");
+    EXPECT_EQ(controller.ReloadConfig(), DUZ_RESULT_OK);
     EXPECT_EQ(mBoard.waitFor("traces=1"), "");
 
     Configure("<trunk idx='1' timeslot='16'/><trunk idx='2' timeslot='16'/>");

@@ -182,7 +182,7 @@ TEST_F(ToolTest, EndsWhateverHappensToItsOutput)
 
 TEST_F(ToolTest, TracesAgainABoardThatRestarts)
 {
-    Start({"-ss7"});
+    Start({"-ss7", "-adapter", "another,sb100001"});
     ASSERT_EQ(mBoard.waitFor("traces=2"), "");
     Flood("ss7 10");
     // Its link moves meanwhile.
