@@ -21,6 +21,8 @@ DUZ_RESULT DuzMsgSendTo(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT* in_pPeer, DUZ
                         bool in_fKick);
 DUZ_RESULT DuzMsgSendMultiple(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32NbMsg, DUZ_MSG_HANDLE* io_ahMsg,
                               bool in_fKick);
+// For senders that wait: the peer's send FIFO has become shorter.
+void DuzSendFifoHasRoom(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer);
 // Puts a message into the peer's send FIFO, which has room.
 void DuzSendFifoAppend(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_hMsg);
 // Calls the application's error handler, without the lock, and returns the action that it chose.
@@ -54,4 +56,5 @@ struct DuzSendState {
     DUZ_EVENT hWaitSentMsgEvent = nullptr; // exists while somebody waits
     std::uint32_t un32WaitSentMsgEventUseCount = 0;
     std::uint32_t un32NbBlockedSenders = 0; // they wait for room in a send FIFO
+    DUZ_EVENT hRoomEvent = nullptr;         // exists from the first one on; set when a FIFO is half empty
 };

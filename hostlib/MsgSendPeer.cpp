@@ -89,8 +89,19 @@ _DUZ_PEER_CONTEXT* WaitForRoom(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPe
         pPeer = DuzHostAdapterOrHostByHandle(in_hLib, in_hPeer);
         if (!pPeer || !IsFull(pPeer->SendFifo))
             return pPeer;
+        // Not longer, because nobody tells of a peer's end or of the close.
+        constexpr std::uint32_t ROUND_MS = 10;
+        DUZ_EVENT& hRoomEvent = in_hLib->Send.hRoomEvent;
+        if (!hRoomEvent && DuzFailed(DUZ_EVENT_CREATE(&hRoomEvent, 0)))
+            hRoomEvent = nullptr;
+        if (hRoomEvent)
+            DUZ_EVENT_RESET(hRoomEvent);
+        const DUZ_EVENT hEvent = hRoomEvent;
         SenderAway away(in_hLib);
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (hEvent)
+            (void)DUZ_EVENT_WAIT(hEvent, ROUND_MS);
+        else
+            std::this_thread::sleep_for(std::chrono::milliseconds(ROUND_MS));
     }
     return nullptr;
 }
@@ -112,6 +123,15 @@ bool ShallWait(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer)
 }
 
 } // namespace
+
+void DuzSendFifoHasRoom(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_CONTEXT& in_Peer)
+{
+    const DuzSendState& Send = in_hLib->Send;
+    const DuzSendFifo& Fifo = in_Peer.SendFifo;
+    if (Send.hRoomEvent && Send.un32NbBlockedSenders > 0 &&
+        Fifo.un32Count <= std::min(Fifo.un32Capacity, Fifo.un32Limit) / 2)
+        DUZ_HOSTLIB_EVENT_SET(in_hLib, Send.hRoomEvent);
+}
 
 void DuzReportTxHighWatermark(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer)
 {
@@ -285,4 +305,5 @@ void DuzMsgSendUninit(DUZ_LIB_HANDLE in_hLib)
         DuzMainRelease release(in_hLib);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+    DUZ_HOSTLIB_EVENT_DESTROY(in_hLib, &in_hLib->Send.hRoomEvent);
 }

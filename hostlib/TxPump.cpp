@@ -202,6 +202,7 @@ void DuzPumpPeer(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, bool in_fWr
         Stamp(in_hLib, io_Peer, hMsg);
         batch.Add(hMsg);
     }
+    DuzSendFifoHasRoom(in_hLib, io_Peer);
     batch.Send(in_hLib, hGwLib, io_Peer.hPeer, in_fWriteNow);
 }
 
