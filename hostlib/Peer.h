@@ -70,13 +70,10 @@ struct _DUZ_PEER_CONTEXT {
     _DUZ_HOST_INFO HostInfo{};
     std::uint32_t un32Format = 0; // the peer's message format word; 0 for an adapter
     std::uint32_t un32Build = 0;
-    std::uint32_t un32Capability0 = 1;
-    std::uint32_t un32Capability1 = 1;
 
     // --- network paths ---
     bool fGw0Up = false;
     bool fGw1Up = false;
-    std::array<std::uint64_t, 2> aun64UpSinceMs{};
     std::uint32_t un32LastDownCause = 0;
     bool fBothGatewaysEnabled = false;
     std::uint32_t un32PollDelayMs = 0;
@@ -114,7 +111,6 @@ struct _DUZ_PEER_CONTEXT {
     // --- what each side's filters want of the other ---
     std::uint32_t un32EchoValue = 0;
     std::unique_ptr<DuzRemoteFilters> pRemoteFilters; // of host applications
-    bool fFiltersDone = false;
 
     // --- counters and sequence numbers, as the statistics print them ---
     struct {

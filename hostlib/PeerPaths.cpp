@@ -221,7 +221,7 @@ void FirstPathUp(DUZ_LIB_HANDLE hLib, _DUZ_PEER_CONTEXT& peer, const PeerRecord&
 void DuzHostAdapterRemove(DUZ_LIB_HANDLE hLib, _DUZ_PEER_CONTEXT* pPeer, bool fFree)
 {
     ++hLib->Counters.un32AdapterRemoved;
-    pPeer->fAnnounced = pPeer->fFiltersDone = false;
+    pPeer->fAnnounced = false;
     pPeer->un32RxSeq = pPeer->un32RxAckSeq = pPeer->un32TxSeq = 0;
     pPeer->un16RxConnectionCount = 0;
     pPeer->un32RxBytesUnacked = 0;
@@ -274,10 +274,6 @@ DUZ_RESULT DuzHostAdapterPathAdd(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_h
         return DuzLogFailure(in_hLib, ADD, DUZ_RESULT_API_NOT_ENOUGH_MEMORY);
     }
 
-    if (in_pAdapter) {
-        pPeer->un32Capability0 = in_pAdapter->Params.un32Capability0 & 0xFF;
-        pPeer->un32Capability1 = in_pAdapter->Params.un32Capability1 & 0xFF;
-    }
     pPeer->un32Build = record.un32Build;
     pPeer->AdapterInfo.un32BuildNumber = pPeer->HostInfo.un32BuildNumber = record.un32Build;
 
@@ -288,7 +284,6 @@ DUZ_RESULT DuzHostAdapterPathAdd(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_h
     if (fUp)
         return DUZ_RESULT_API_OK;
     fUp = true;
-    pPeer->aun64UpSinceMs[in_fGw0 ? 0 : 1] = DuzGetClock64();
     if (fFirst)
         FirstPathUp(in_hLib, *pPeer, record);
     DuzHostSendGwUpEvent(in_hLib, *pPeer, in_fGw0, nullptr);

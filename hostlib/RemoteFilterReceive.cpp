@@ -74,8 +74,6 @@ void Remove(DuzRemoteFilters& filters, std::uint32_t un32Number)
 DUZ_RESULT DuzRemoteHostFiltersClear(DUZ_LIB_HANDLE, _DUZ_PEER_CONTEXT& peer, _DUZ_MSG_HEADER& msg, PeerOrder)
 {
     peer.un32Format = msg.un32Format;
-    // The application hears of a recent peer when that has told all it wants.
-    peer.fFiltersDone = peer.un32Build < DUZ_BUILD_FILTERS_DONE;
     peer.pRemoteFilters->Filters.clear();
     return DUZ_RESULT_API_OK;
 }
@@ -122,7 +120,6 @@ DUZ_RESULT DuzRemoteHostFilterDestroy(DUZ_LIB_HANDLE, _DUZ_PEER_CONTEXT& peer, _
 
 DUZ_RESULT DuzRemoteHostFiltersDone(DUZ_LIB_HANDLE hLib, _DUZ_PEER_CONTEXT& peer, _DUZ_MSG_HEADER&, PeerOrder)
 {
-    peer.fFiltersDone = true;
     if (!peer.fAddedEventSent)
         DuzHostSendAddedEvent(hLib, peer, nullptr);
     return DUZ_RESULT_API_OK;

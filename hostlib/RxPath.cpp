@@ -338,6 +338,8 @@ void DuzHostGwLibRxHandlerMultiple(void* in_pLib, DUZ_ADAPTER_HANDLE in_hPeer, b
     const auto hLib = static_cast<DUZ_LIB_HANDLE>(in_pLib);
     const std::span apMsg(in_apMsg, in_un32Count);
     const DuzMainGuard guard(hLib);
+    // It stays until this returns, even if an application's callback gives the lock up: only this thread
+    // reports that the peer has gone.
     _DUZ_PEER_CONTEXT* const pPeer = DuzHostAdapterOrHostByHandle(hLib, in_hPeer);
     if (!pPeer || !pPeer->IsUp()) {
         DUZ_LOG_ERR(hLib, "DuzHostGwLibRxHandler: %s\n", "Unknown peer handle!");
