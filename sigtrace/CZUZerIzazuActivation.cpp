@@ -70,6 +70,8 @@ void CZUZerIzazu::HandleNotifAdapterReady(const _DUZ_MSG_HEADER& in_Msg)
     ResumeTraces(adapter);
     for (const CZUZerIzazuEntityParams& configured : mConfiguration.mSigTraceParams.mEntities) {
         CZUZerIzazuEntityParams entity;
+        if (configured.mun32Type == ZUZERIZAZU_ENTITY_TYPE_H248)
+            continue; // of no adapter
         if (configured.mun32Type == ZUZERIZAZU_ENTITY_TYPE_SYSMGR) {
             if (!adapter.GetEntityInformation(configured.mstrEntityName, &entity))
                 continue;

@@ -83,7 +83,7 @@ const StackDiscovery::Question* StackDiscovery::FindQuestion(std::uint32_t in_un
 StackDiscovery::StackDiscovery(CKPCAFLogTrace& in_Log, DUZ_LIB_HANDLE in_hDuzLib,
                                const _DUZ_ADAPTER_INFO& in_Adapter, std::uint64_t in_un64UserContext)
     : mLog(in_Log), mhDuzLib(in_hDuzLib), mAdapter(in_Adapter), mun64UserContext(in_un64UserContext),
-      mStacks({}, ZUZERIZAZU_MAX_ENTITIES_PER_ADAPTER)
+      mStacks({}, ZUZERIZAZU_MAX_ENTITIES_PER_ADAPTER, true, false)
 {
     static_assert(std::size(FAMILIES) == NB_FAMILIES);
 }

@@ -22,9 +22,11 @@ class CZUZerIzazuTest : public testing::Test {
         EXPECT_EQ(REVUD::GlobalUninit(), DUZ_RESULT_OK);
         std::filesystem::current_path("/");
     }
-    static void Configure(const std::string& ss7)
+    // The names in the file and those of the board differ in case.
+    static void Configure(const std::string& trunks, const std::string& others = "")
     {
-        std::ofstream("my.xml") << "<zuzerizazu><signaling><ss7 adapter='sb100001' grpname='links'>" << ss7
+        std::ofstream("my.xml") << "<zuzerizazu><signaling>" << others
+                                << "<ss7 adapter='Board_1' grpname='links'>" << trunks
                                 << "</ss7></signaling></zuzerizazu>";
     }
     static DUZ_RESULT DetachFirst(CZUZerIzazu& controller)
@@ -35,7 +37,7 @@ class CZUZerIzazuTest : public testing::Test {
     }
 
     WorkFolder mFolder;
-    board::BoardProcess mBoard;
+    board::BoardProcess mBoard{{"--serial", "board_1"}};
     CZUZerIzazuCfgCmdLine mCmdLine;
 };
 
@@ -53,11 +55,12 @@ TEST_F(CZUZerIzazuTest, ReloadsItsConfigurationAndStopsSingleTraces)
     EXPECT_EQ(controller.ReloadConfig(), DUZ_RESULT_OK);
     EXPECT_EQ(mBoard.waitFor("traces=1"), "");
 
-    Configure("<trunk idx='1' timeslot='16'/><trunk idx='2' timeslot='16'/>");
+    Configure("<trunk idx='1' timeslot='16'/><trunk idx='2' timeslot='16'/>",
+              "<sysmgr name='board_1_tucl' grpname='ip'/>");
     EXPECT_EQ(controller.ReloadConfig(), DUZ_RESULT_OK);
-    EXPECT_EQ(mBoard.waitFor("traces=2"), "");
+    EXPECT_EQ(mBoard.waitFor("traces=3"), "");
     EXPECT_EQ(DetachFirst(controller), DUZ_RESULT_OK);
-    EXPECT_EQ(mBoard.waitFor("traces=1"), "");
+    EXPECT_EQ(mBoard.waitFor("traces=2"), "");
 
     // One line has been stopped, the other one is still recorded.
     EXPECT_EQ(mBoard.command("flood ss7 10"), "ok");
