@@ -10,6 +10,7 @@
 #include <ctime>
 #include <new>
 #include <span>
+#include <utility>
 
 namespace {
 
@@ -21,16 +22,16 @@ struct OpenStep {
 
 void UndoNothing(DUZ_LIB_HANDLE) {}
 
-// Section tells where in the context the critical section lies.
-template <auto Section> constexpr OpenStep SectionStep(const char* pszFailure)
+// A critical section is a member of one of the context's parts.
+template <auto Part, auto Section> constexpr OpenStep SectionStep(const char* pszFailure)
 {
-    return {
-        pszFailure,
-        [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) { return DUZ_CRITICAL_SECTION_CREATE(&Section(*hLib)); },
-        [](DUZ_LIB_HANDLE hLib) {
-            DUZ_CRITICAL_SECTION_DESTROY(Section(*hLib));
-            Section(*hLib) = nullptr;
-        }};
+    return {pszFailure,
+            [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) {
+                return DUZ_CRITICAL_SECTION_CREATE(&(hLib->*Part.*Section));
+            },
+            [](DUZ_LIB_HANDLE hLib) {
+                DUZ_CRITICAL_SECTION_DESTROY(std::exchange(hLib->*Part.*Section, nullptr));
+            }};
 }
 
 template <auto Make> DUZ_RESULT Locked(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&)
@@ -79,40 +80,38 @@ DUZ_RESULT TakeExtraGateways(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params)
     return result;
 }
 
-constexpr OpenStep STEPS[] = {{nullptr,
-                               [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) {
-                                   DuzPoolPrintersInstall(hLib);
-                                   return DUZ_RESULT_API_OK;
-                               },
-                               DuzPoolPrintersRemove},
-                              SectionStep <
-                                  [](DuzLibContext& lib) -> auto& {return lib.MainLock.hCriticalSection;
-} // namespace
-> ("Could not create hCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
+DUZ_RESULT EnableAdapters(DUZ_LIB_HANDLE hLib)
 {
-    return lib.MainLock.hEventsToSetCriticalSection;
+    return hLib->Params.fDisableAdapterComm ? DUZ_RESULT_API_OK
+                                            : DuzGatewayEnable(hLib, DuzGatewayKind::Adapters, true);
 }
-> ("Could not create hEventsToSetCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
+DUZ_RESULT EnableHosts(DUZ_LIB_HANDLE hLib)
 {
-    return lib.Trace.hTraceQueueCriticalSection;
+    return hLib->Params.fEnableHostComm ? DuzGatewayEnable(hLib, DuzGatewayKind::Hosts, true)
+                                        : DUZ_RESULT_API_OK;
 }
-> ("Could not create hTraceQueueCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
-{
-    return lib.MainLock.hMessagesToReleaseCriticalSection;
-}
-> ("Could not create hMessagesToReleaseCriticalSection"), SectionStep < [](DuzLibContext& lib) -> auto&
-{
-    return lib.Buffers.hBufferCriticalSection;
-}
-> ("Could not create critical section"),
+
+using Lib = DuzLibContext;
+constexpr OpenStep STEPS[] = {
+    {nullptr,
+     [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) {
+         DuzPoolPrintersInstall(hLib);
+         return DUZ_RESULT_API_OK;
+     },
+     DuzPoolPrintersRemove},
+    SectionStep<&Lib::MainLock, &DuzMainLock::hCriticalSection>("Could not create hCriticalSection"),
+    SectionStep<&Lib::MainLock, &DuzMainLock::hEventsToSetCriticalSection>(
+        "Could not create hEventsToSetCriticalSection"),
+    SectionStep<&Lib::Trace, &DuzTraceQueue::hTraceQueueCriticalSection>(
+        "Could not create hTraceQueueCriticalSection"),
+    SectionStep<&Lib::MainLock, &DuzMainLock::hMessagesToReleaseCriticalSection>(
+        "Could not create hMessagesToReleaseCriticalSection"),
+    SectionStep<&Lib::Buffers, &DuzMsgBufferPools::hBufferCriticalSection>(
+        "Could not create critical section"),
     {"Could not allocate pre-allocated buffer pools",
      [](DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS&) { return DUZUpdatePreAllocPoolsList(hLib); },
      DUZUpdatePreFreePoolsList},
-    SectionStep < [](DuzLibContext& lib) -> auto&
-{
-    return lib.Trace.hPrintCriticalSection;
-}
-> ("Could not create critical section"),
+    SectionStep<&Lib::Trace, &DuzTraceQueue::hPrintCriticalSection>("Could not create critical section"),
     {"Could not initialize ip interfaces list",
      [](DUZ_LIB_HANDLE, _DUZ_LIB_PARAMS&) {
          const DUZ_RESULT result = DUZGetIpInterfacesInit();
@@ -138,18 +137,9 @@ constexpr OpenStep STEPS[] = {{nullptr,
     {"Gateway Library Init failed", Locked<DuzGatewayLibInit>, DuzGatewayLibUninit},
     {"Could not start the posting thread", Locked<DuzCreateMsgReceiveThread>,
      UndoLocked<DuzDestroyMsgReceiveThread>},
-    {"Adapters Gateway Library enable failed", Locked<[](DUZ_LIB_HANDLE hLib) {
-         return hLib->Params.fDisableAdapterComm ? DUZ_RESULT_API_OK
-                                                 : DuzGatewayEnable(hLib, DuzGatewayKind::Adapters, true);
-     }>,
-     UndoNothing},
-    {"Host Gateway Library enable failed", Locked<[](DUZ_LIB_HANDLE hLib) {
-         return hLib->Params.fEnableHostComm ? DuzGatewayEnable(hLib, DuzGatewayKind::Hosts, true)
-                                             : DUZ_RESULT_API_OK;
-     }>,
-     UndoNothing},
-}
-;
+    {"Adapters Gateway Library enable failed", Locked<EnableAdapters>, UndoNothing},
+    {"Host Gateway Library enable failed", Locked<EnableHosts>, UndoNothing},
+};
 
 void Undo(DUZ_LIB_HANDLE hLib, std::span<const OpenStep> steps)
 {
