@@ -12,6 +12,7 @@
 #include <cstdarg>
 #include <cstring>
 #include <new>
+#include <span>
 #include <utility>
 
 namespace {
@@ -158,6 +159,26 @@ DUZ_RESULT Create(DUZ_LIB_HANDLE hLib, DuzGatewayKind kind, const char* pszFailu
     return result;
 }
 
+bool IsSameEntry(const _DUZ_EXTRA_GW_ADDR& first, const _DUZ_EXTRA_GW_ADDR& second)
+{
+    return std::memcmp(&first, &second, sizeof(first)) == 0;
+}
+
+// An entry without a port gets the library's, and one with another port is disabled if the parameters say so.
+// In the library's own list, which an application may read and give back, 0 already means disabled.
+_DUZ_EXTRA_GW_ADDR WithPort(const _DUZ_LIB_PARAMS& params, std::span<const _DUZ_EXTRA_GW_ADDR> present,
+                            _DUZ_EXTRA_GW_ADDR entry)
+{
+    const std::uint16_t un16LibPort = params.aun16GwPorts[0];
+    if (entry.un16Port != 0) {
+        if (params.fExtraGwLibPortOnly && entry.un16Port != un16LibPort)
+            entry.un16Port = 0;
+    } else if (std::ranges::none_of(present, [&](const auto& own) { return IsSameEntry(own, entry); })) {
+        entry.un16Port = un16LibPort;
+    }
+    return entry;
+}
+
 } // namespace
 
 _DUZ_GW_REDUNDANCY DuzGwRedundancyOf(const _DUZ_NETWORK_REDUNDANCY_PARAMETERS& in_Params)
@@ -172,32 +193,28 @@ _DUZ_GW_REDUNDANCY DuzGwRedundancyOf(const _DUZ_NETWORK_REDUNDANCY_PARAMETERS& i
 }
 
 DUZ_RESULT DuzExtraGatewaysReplace(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32Count,
-                                   const _DUZ_EXTRA_GW_ADDR* in_paEntries)
+                                   const _DUZ_EXTRA_GW_ADDR* in_paEntries, bool* out_pfChanged)
 {
+    DuzExtraGateways& Present = in_hLib->Network.ExtraGateways;
     DuzExtraGateways copy;
     if (in_un32Count > 0 && in_paEntries) {
         copy.aEntries.reset(new (std::nothrow) _DUZ_EXTRA_GW_ADDR[in_un32Count]);
         if (!copy.aEntries)
             return DUZ_RESULT_API_NOT_ENOUGH_MEMORY;
-        std::copy_n(in_paEntries, in_un32Count, copy.aEntries.get());
         copy.un32Count = in_un32Count;
+        std::transform(in_paEntries, in_paEntries + in_un32Count, copy.aEntries.get(),
+                       [&](const _DUZ_EXTRA_GW_ADDR& entry) {
+                           return WithPort(in_hLib->Params, Present.Entries(), entry);
+                       });
     }
-    std::swap(in_hLib->Network.ExtraGateways, copy);
-    in_hLib->Params.paExtraGwAddr = in_hLib->Network.ExtraGateways.aEntries.get();
-    in_hLib->Params.un32NbExtraGwAddr = in_hLib->Network.ExtraGateways.un32Count;
+    const bool fChanged = !std::ranges::equal(Present.Entries(), copy.Entries(), IsSameEntry);
+    if (out_pfChanged)
+        *out_pfChanged = fChanged;
+    if (fChanged)
+        std::swap(Present, copy);
+    in_hLib->Params.paExtraGwAddr = Present.aEntries.get();
+    in_hLib->Params.un32NbExtraGwAddr = Present.un32Count;
     return DUZ_RESULT_API_OK;
-}
-
-void DuzExtraGatewaysCompletePorts(DUZ_LIB_HANDLE in_hLib)
-{
-    const _DUZ_LIB_PARAMS& params = in_hLib->Params;
-    for (std::uint32_t i = 0; i < params.un32NbExtraGwAddr; ++i) {
-        std::uint16_t& un16Port = params.paExtraGwAddr[i].un16Port;
-        if (un16Port == 0)
-            un16Port = params.aun16GwPorts[0];
-        else if (params.fExtraGwLibPortOnly && un16Port != params.aun16GwPorts[0])
-            un16Port = 0;
-    }
 }
 
 DUZ_GW_LIB_HANDLE DuzGatewayOf(DUZ_LIB_HANDLE in_hLib, bool in_fAdapters)

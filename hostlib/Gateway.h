@@ -6,6 +6,7 @@
 #include "hostlib/DuzLibParams.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 struct _DUZ_PEER_CONTEXT;
@@ -15,6 +16,8 @@ enum class DuzGatewayKind { Adapters, Hosts };
 struct DuzExtraGateways {
     std::unique_ptr<_DUZ_EXTRA_GW_ADDR[]> aEntries;
     std::uint32_t un32Count = 0;
+
+    std::span<const _DUZ_EXTRA_GW_ADDR> Entries() const { return {aEntries.get(), un32Count}; }
 };
 
 struct DuzNetwork {
@@ -33,12 +36,10 @@ struct DuzNetwork {
 
 _DUZ_GW_REDUNDANCY DuzGwRedundancyOf(const _DUZ_NETWORK_REDUNDANCY_PARAMETERS& in_Params);
 
-// Makes a copy of the entries the library's own. The given ones may be the library's present ones.
+// Makes a copy of the entries the library's own, with their ports completed, unless it has the same ones
+// already. The given ones may be the library's present ones.
 DUZ_RESULT DuzExtraGatewaysReplace(DUZ_LIB_HANDLE in_hLib, std::uint32_t in_un32Count,
-                                   const _DUZ_EXTRA_GW_ADDR* in_paEntries);
-// At open: an entry without a port gets the library's, and one with another port is disabled if the
-// parameters say so.
-void DuzExtraGatewaysCompletePorts(DUZ_LIB_HANDLE in_hLib);
+                                   const _DUZ_EXTRA_GW_ADDR* in_paEntries, bool* out_pfChanged = nullptr);
 // The address of the first interface that isn't the loopback, its first byte uppermost; 0 if there is none.
 std::uint32_t DuzFirstLocalAddress();
 std::uint64_t DuzMakeHostId(DUZ_LIB_HANDLE in_hLib);

@@ -173,16 +173,12 @@ DUZ_RESULT ModifyNetwork(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& wanted, bool& fCh
         fChanged = true;
     }
 
-    const std::uint32_t un32Count = wanted.paExtraGwAddr ? wanted.un32NbExtraGwAddr : 0;
-    const bool fSameList = own.un32NbExtraGwAddr == un32Count &&
-                           (un32Count == 0 || std::memcmp(own.paExtraGwAddr, wanted.paExtraGwAddr,
-                                                          un32Count * sizeof(_DUZ_EXTRA_GW_ADDR)) == 0);
-    if (!fSameList) {
-        const DUZ_RESULT result = DuzExtraGatewaysReplace(hLib, un32Count, wanted.paExtraGwAddr);
-        if (DuzFailed(result))
-            return DuzLogFailure(hLib, "DUZModifLibParams", "Could not allocate paExtraGwAddr", result);
-        fChanged = true;
-    }
+    bool fNewList = false;
+    const DUZ_RESULT result =
+        DuzExtraGatewaysReplace(hLib, wanted.un32NbExtraGwAddr, wanted.paExtraGwAddr, &fNewList);
+    if (DuzFailed(result))
+        return DuzLogFailure(hLib, "DUZModifLibParams", "Could not allocate paExtraGwAddr", result);
+    fChanged = fChanged || fNewList;
     own.NetworkRedundancy = wanted.NetworkRedundancy;
     return DUZ_RESULT_API_OK;
 }

@@ -71,13 +71,9 @@ DUZ_RESULT TakeExtraGateways(DUZ_LIB_HANDLE hLib, _DUZ_LIB_PARAMS& params)
 {
     // What the environment names serves applications that name none.
     const DuzExtraGateways& environment = hLib->Network.EnvironmentDefault;
-    const DUZ_RESULT result =
-        params.paExtraGwAddr
-            ? DuzExtraGatewaysReplace(hLib, params.un32NbExtraGwAddr, params.paExtraGwAddr)
-            : DuzExtraGatewaysReplace(hLib, environment.un32Count, environment.aEntries.get());
-    if (!DuzFailed(result))
-        DuzExtraGatewaysCompletePorts(hLib);
-    return result;
+    return params.paExtraGwAddr
+               ? DuzExtraGatewaysReplace(hLib, params.un32NbExtraGwAddr, params.paExtraGwAddr)
+               : DuzExtraGatewaysReplace(hLib, environment.un32Count, environment.aEntries.get());
 }
 
 DUZ_RESULT EnableAdapters(DUZ_LIB_HANDLE hLib)

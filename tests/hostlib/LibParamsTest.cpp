@@ -177,4 +177,27 @@ TEST(ModifLibParams, ReplacesPortsGatewaysAndPools)
     EXPECT_TRUE(lib.Errors.Wait("DUZModifLibParams: DUZValidateLibParams failed\n"));
 }
 
+// The record that opened the library, with other settings in it, must not disable the gateways that it names
+// without a port. Nor may the library's own list enable those that are disabled.
+TEST(ModifLibParams, KeepsTheGatewaysPorts)
+{
+    _DUZ_EXTRA_GW_ADDR aEntries[2]{};
+    std::strcpy(aEntries[0].szFirst, "10.0.0.1");
+    std::strcpy(aEntries[1].szFirst, "10.0.0.2");
+    aEntries[1].un16Port = 999;
+    OpenLibrary lib([&](_DUZ_LIB_PARAMS& params) {
+        params.un32NbExtraGwAddr = 2;
+        params.paExtraGwAddr = aEntries;
+        params.fExtraGwLibPortOnly = 1;
+    });
+    _DUZ_LIB_PARAMS own;
+    ASSERT_EQ(DUZGetLibParams(lib, &own), DUZ_RESULT_API_OK);
+    for (_DUZ_LIB_PARAMS* const pParams : {&lib.Params, &own}) {
+        ASSERT_EQ(DUZModifLibParams(lib, pParams), DUZ_RESULT_API_OK);
+        ASSERT_EQ(lib->Params.un32NbExtraGwAddr, 2u);
+        EXPECT_EQ(lib->Params.paExtraGwAddr[0].un16Port, 12358);
+        EXPECT_EQ(lib->Params.paExtraGwAddr[1].un16Port, 0);
+    }
+}
+
 } // namespace
