@@ -28,6 +28,8 @@ void DuzSendFifoAppend(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_M
 // Calls the application's error handler, without the lock, and returns the action that it chose.
 std::uint32_t DuzCallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer,
                                   const _DUZ_LIB_ERROR_INFO& in_Info, std::uint32_t in_un32PresetAction);
+// Whether the calling thread is inside that handler of this library.
+bool DuzIsErrorHandler(DUZ_LIB_HANDLE in_hLib);
 // Tells the application when the state of the watermark has changed. May give the lock up.
 void DuzReportTxHighWatermark(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer);
 // Pushes waiting messages to the network: of every peer, or of those that have some.

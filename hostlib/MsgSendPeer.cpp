@@ -52,7 +52,22 @@ class SenderAway {
     DuzMainRelease mRelease;
 };
 
+// The error handlers that the calling thread is in, the innermost first. One may use another library.
+struct HandlerCall {
+    DUZ_LIB_HANDLE hLib;
+    const HandlerCall* pOuter;
+};
+constinit thread_local const HandlerCall* tpHandlerCall = nullptr;
+
 } // namespace
+
+bool DuzIsErrorHandler(DUZ_LIB_HANDLE in_hLib)
+{
+    const HandlerCall* pCall = tpHandlerCall;
+    while (pCall && pCall->hLib != in_hLib)
+        pCall = pCall->pOuter;
+    return pCall != nullptr;
+}
 
 std::uint32_t DuzCallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_hPeer,
                                   const _DUZ_LIB_ERROR_INFO& in_Info, std::uint32_t in_un32PresetAction)
@@ -61,7 +76,10 @@ std::uint32_t DuzCallErrorHandler(DUZ_LIB_HANDLE in_hLib, DUZ_ADAPTER_HANDLE in_
     void* const pContext = in_hLib->Params.pErrorHandlerContext;
     std::uint32_t un32Action = in_un32PresetAction;
     SenderAway away(in_hLib);
+    const HandlerCall call{in_hLib, tpHandlerCall};
+    tpHandlerCall = &call;
     pFctHandler(pContext, in_hLib, in_hPeer, &in_Info, &un32Action);
+    tpHandlerCall = call.pOuter;
     return un32Action;
 }
 

@@ -171,7 +171,7 @@ void LogRemovedGateways(DUZ_LIB_HANDLE hLib)
 // known by its depth.
 bool IsInsideCallback(DUZ_LIB_HANDLE hLib)
 {
-    if (DuzIsPrintCallback(hLib) || DuzIsPostingThread(hLib))
+    if (DuzIsPrintCallback(hLib) || DuzIsPostingThread(hLib) || DuzIsErrorHandler(hLib))
         return true;
     const DuzMainGuard guard(hLib);
     return hLib->MainLock.un32Depth > 1;

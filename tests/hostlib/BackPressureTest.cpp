@@ -8,13 +8,15 @@ constexpr std::uint32_t FIFO_SIZE = 8;
 struct Handler {
     std::vector<std::array<std::uint32_t, 3>> calls; // cause, then what it tells
     std::uint32_t un32Action = DUZ_LIB_ERROR_ACTION_SLEEP;
+    DUZ_RESULT closeResult = DUZ_RESULT_API_OK;
 
-    static void Handle(void* pContext, DUZ_LIB_HANDLE, DUZ_ADAPTER_HANDLE, const _DUZ_LIB_ERROR_INFO* pInfo,
-                       std::uint32_t* io_pun32Action)
+    static void Handle(void* pContext, DUZ_LIB_HANDLE hLib, DUZ_ADAPTER_HANDLE,
+                       const _DUZ_LIB_ERROR_INFO* pInfo, std::uint32_t* io_pun32Action)
     {
         auto& self = *static_cast<Handler*>(pContext);
         self.calls.push_back({pInfo->un32Cause, pInfo->aun32Info[0], pInfo->aun32Info[1]});
         *io_pun32Action = self.un32Action;
+        self.closeResult = DUZCloseLibEx(&hLib); // would wait for this call to return
     }
 };
 
@@ -55,6 +57,7 @@ TEST_F(BackPressureTest, PausesThePeerUntilHalfIsTaken)
     using Call = std::array<std::uint32_t, 3>;
     EXPECT_EQ(handler.calls, (std::vector<Call>{{DUZ_LIB_ERROR_CAUSE_RX_HIGH_WATERMARK, 7, 1},
                                                 {DUZ_LIB_ERROR_CAUSE_RX_FIFO_FULL, 8, 0}}));
+    EXPECT_EQ(handler.closeResult, DUZ_RESULT_API_INVALID_STATE);
     for (std::uint32_t i = 0; i < FIFO_SIZE / 2; ++i) {
         EXPECT_TRUE(gateway.Get(ADAPTER).fPaused);
         EXPECT_TRUE(Take());
