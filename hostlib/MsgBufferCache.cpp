@@ -147,16 +147,18 @@ Refilled Refill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_
     }
     if (Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0)
         return Refilled::PoolEmpty;
-    DuzSectionGuard guard(Pools.hBufferCriticalSection);
-    // The list may just have been rebuilt; the thread's next call takes notice of it.
-    if (Pools.un32Generation.load(std::memory_order_relaxed) != io_Cache.un32Generation ||
-        Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0)
-        return Refilled::PoolEmpty;
-    const std::uint32_t un32Nb =
-        DuzPoolTake(Pools, in_un32Class, std::max(1u, (Class.un32Limit + 1) / 2), Class.apBlocks.data());
-    Class.un32Nb.store(un32Nb, std::memory_order_relaxed);
-    if (un32Nb > 0)
-        return Refilled::Yes;
+    {
+        DuzSectionGuard guard(Pools.hBufferCriticalSection);
+        // The list may just have been rebuilt; the thread's next call takes notice of it.
+        if (Pools.un32Generation.load(std::memory_order_relaxed) != io_Cache.un32Generation ||
+            Pools.aun32NbFree[in_un32Class].load(std::memory_order_relaxed) == 0)
+            return Refilled::PoolEmpty;
+        const std::uint32_t un32Nb =
+            DuzPoolTake(Pools, in_un32Class, std::max(1u, (Class.un32Limit + 1) / 2), Class.apBlocks.data());
+        Class.un32Nb.store(un32Nb, std::memory_order_relaxed);
+        if (un32Nb > 0)
+            return Refilled::Yes;
+    }
     DUZ_LOG_ERR(in_hLib, "DuzBufMalloc: malloc failed, out of memory!\n");
     return Refilled::NoMemory;
 }
@@ -214,7 +216,7 @@ void Spill(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uint32_t in_un32C
 {
     DuzBufCache::Class& Class = io_Cache.aClasses[in_un32Class];
     const std::uint32_t un32Generation =
-        in_un32Class == DUZ_BUF_HEAP_CLASS ? DUZ_BUF_HEAP_GENERATION : io_Cache.un32Generation;
+        in_un32Class == DUZ_BUF_HEAP_CLASS ? DUZ_BUF_HEAP_GENERATION : io_Cache.un32Generation.load();
     const std::uint32_t un32Nb = Class.un32Nb.load(std::memory_order_relaxed);
     const std::uint32_t un32Keep = (Class.un32Limit + 1) / 2;
     const std::uint32_t un32NbAway = un32Nb - un32Keep;

@@ -67,7 +67,8 @@ inline DuzBufHeader* HandOut(DuzBufHeader* io_pBlock, std::uint32_t in_un32Size)
 // Whether the thread's cache serves this library and its current pools.
 inline bool DuzBufCacheFits(DUZ_LIB_HANDLE in_hLib)
 {
-    return duzbuf::tCache.un32Generation == in_hLib->Buffers.un32Generation.load(std::memory_order_relaxed);
+    return duzbuf::tCache.un32Generation.load(std::memory_order_relaxed) ==
+           in_hLib->Buffers.un32Generation.load(std::memory_order_relaxed);
 }
 
 // What the calling thread keeps of the library's blocks.
@@ -118,7 +119,8 @@ DuzBufHeader* DuzBufTake(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache, std::uin
 [[gnu::always_inline]] inline void DuzBufGiveBack(DUZ_LIB_HANDLE in_hLib, DuzBufCache& io_Cache,
                                                   DuzBufHeader* in_pBlock, DuzBufSurplus in_Surplus)
 {
-    if (in_pBlock->un32ListGeneration != io_Cache.un32Generation) [[unlikely]] {
+    if (in_pBlock->un32ListGeneration != io_Cache.un32Generation.load(std::memory_order_relaxed))
+        [[unlikely]] {
         duzbuf::GiveBackOther(in_hLib, io_Cache, in_pBlock, in_Surplus);
         return;
     }

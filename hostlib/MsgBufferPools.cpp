@@ -127,14 +127,14 @@ void DuzPoolPut(DuzMsgBufferPools& io_Pools, DuzBufHeader* in_pBlock, std::uint3
 
 void DuzBufCacheEmpty(DuzMsgBufferPools& io_Pools, DuzBufCache& io_Cache)
 {
-    const bool fSamePools =
-        io_Cache.un32Generation == io_Pools.un32Generation.load(std::memory_order_relaxed);
+    const std::uint32_t un32Generation = io_Cache.un32Generation;
+    const bool fSamePools = un32Generation == io_Pools.un32Generation.load(std::memory_order_relaxed);
     for (std::uint32_t i = 0; i <= DUZ_BUF_HEAP_CLASS; ++i) {
         DuzBufCache::Class& Class = io_Cache.aClasses[i];
         const bool fHeap = i == DUZ_BUF_HEAP_CLASS;
         const std::uint32_t un32Nb = Class.un32Nb.exchange(0, std::memory_order_relaxed);
         for (DuzBufHeader* const pBlock : std::span(Class.apBlocks).first(un32Nb))
-            DuzPoolPut(io_Pools, pBlock, i, fHeap ? DUZ_BUF_HEAP_GENERATION : io_Cache.un32Generation);
+            DuzPoolPut(io_Pools, pBlock, i, fHeap ? DUZ_BUF_HEAP_GENERATION : un32Generation);
         (fHeap || fSamePools ? io_Pools.aCounters[i] : io_Pools.OfOldPools).TakeOver(Class.Counters);
     }
     io_Pools.un32NbSerialsLost += io_Cache.NbSerials();

@@ -65,8 +65,9 @@ struct alignas(64) DuzBufCache {
         DuzBufCounters Counters;
     };
 
-    // Of the list of pools that the blocks here come from; changed under the buffer lock.
-    std::uint32_t un32Generation = DUZ_BUF_NO_GENERATION;
+    // Of the list of pools that the blocks here come from; changed under the buffer lock. A library that
+    // closes takes the cache away from a thread that may just be turning to another one.
+    std::atomic<std::uint32_t> un32Generation = DUZ_BUF_NO_GENERATION;
     std::uint32_t un32NbPools = 0;
     std::array<std::uint32_t, DUZ_API_MAX_PREALLOC_BUF_POOLS> aun32BufSize{};
 

@@ -266,7 +266,6 @@ TEST(MsgBuffer, KeepsEveryBlockWhenThePoolsChange)
 {
     const OpenLibrary Library(TwoPools);
     const auto Change = [&](std::uint32_t un32NbOf256) {
-        DuzMainGuard guard(Library);
         Library->Params.un32NbPreAllocBufferPools = 2;
         Library->Params.aun32PreAllocBufferPools[0] = {256, un32NbOf256};
         Library->Params.aun32PreAllocBufferPools[1] = {512, 10};
@@ -315,6 +314,29 @@ TEST(MsgBuffer, GetsBackWhatThreadsKeep)
     ReleaseAll(*first, GetMany(*first, 100, 40));
     first.reset();
     ReleaseAll(Second, GetMany(Second, 100, 40));
+}
+
+// A library that closes takes back what threads keep of it, whatever they do meanwhile with another one.
+TEST(MsgBuffer, TakesBackWhatAnotherThreadKeeps)
+{
+    const OpenLibrary Second(TwoPools);
+    OpenLibrary first(TwoPools);
+    std::atomic<bool> fKept = false;
+    std::atomic<bool> fClosed = false;
+    std::jthread thread([&, hFirst = first.hLib] {
+        ReleaseAll(hFirst, GetMany(hFirst, 100, 40));
+        fKept = true;
+        // Orders nothing, so that the thread sanitizer sees how the close and the next call meet.
+        while (!fClosed.load(std::memory_order_relaxed))
+            std::this_thread::yield();
+        ReleaseAll(Second, GetMany(Second, 100, 40));
+    });
+    while (!fKept)
+        std::this_thread::yield();
+    first.Close();
+    fClosed.store(true, std::memory_order_relaxed);
+    thread.join();
+    EXPECT_EQ(StatsOf(Second).un32CurrentAllocated, 0u);
 }
 
 // Messages wander between the threads, more of them than the pool holds, and nobody else may write in one.
