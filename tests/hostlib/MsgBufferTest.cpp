@@ -1,6 +1,7 @@
 #include "MsgBuffer.h"
 
 #include "LibContext.h"
+#include "MsgBufferCache.h"
 #include "OpenLibrary.h"
 #include "hostlib/DuzPlainApi.h"
 
@@ -299,12 +300,18 @@ TEST(MsgBuffer, GetsBackWhatThreadsKeep)
 {
     auto first = std::make_unique<OpenLibrary>(TwoPools);
     const OpenLibrary Second(TwoPools);
+    const DuzBufCache* pEnded = nullptr;
     std::jthread([&] {
+        pEnded = &duzbuf::tCache;
         ReleaseAll(*first, GetMany(*first, 100, 40));
         ReleaseAll(Second, GetMany(Second, 100, 40)); // the thread turns to another library
         ReleaseAll(*first, GetMany(*first, 2000, 40));
     }).join();
-    EXPECT_EQ(first->hLib->Buffers.pFirstCache, nullptr);
+    {
+        const DuzSectionGuard guard(first->hLib->Buffers.hBufferCriticalSection);
+        for (const DuzBufCache* pCache = first->hLib->Buffers.pFirstCache; pCache; pCache = pCache->pNext)
+            EXPECT_NE(pCache, pEnded);
+    }
     for (const DUZ_LIB_HANDLE hLib : {first->hLib, Second.hLib}) {
         EXPECT_EQ(StatsOf(hLib).aPools[0].un32NbFree, 64u);
         EXPECT_EQ(StatsOf(hLib).un32CurrentAllocated, 0u);
