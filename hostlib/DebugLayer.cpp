@@ -190,6 +190,8 @@ DUZ_RESULT DuzDebugMsgAdd(DUZ_LIB_HANDLE in_hLib, DUZ_MSG_HANDLE in_hMsg, const 
     if (!DuzFailed(Result)) {
         in_hMsg->un32DebugTag = DUZ_MSG_DEBUG_TAG;
         in_hMsg->un32DebugMark = DUZ_MSG_DEBUG_MARK;
+    } else {
+        in_hMsg->un32DebugMark = 0; // from its way here: it would tell a stale handle
     }
     return Result;
 }

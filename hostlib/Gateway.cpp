@@ -309,7 +309,13 @@ DUZ_RESULT DuzGatewaySetPeerRedundancy(DUZ_LIB_HANDLE in_hLib, const _DUZ_PEER_C
 
 void DuzGatewayDiscoverNow(DUZ_LIB_HANDLE in_hLib)
 {
-    for (const DUZ_GW_LIB_HANDLE hGwLib : {in_hLib->Network.hAdapters, in_hLib->Network.hHosts})
+    DUZ_GW_LIB_HANDLE ahGwLibs[2];
+    {
+        const DuzMainGuard guard(in_hLib);
+        ahGwLibs[0] = in_hLib->Network.hAdapters;
+        ahGwLibs[1] = in_hLib->Network.hHosts;
+    }
+    for (const DUZ_GW_LIB_HANDLE hGwLib : ahGwLibs)
         if (hGwLib)
             (void)DuzGwLibForceDiscover(hGwLib);
 }

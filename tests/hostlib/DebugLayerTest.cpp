@@ -323,21 +323,29 @@ TEST_F(DebugLayer, ListsWhatIsAlive)
 TEST_F(DebugLayer, AFullTableCostsNoMessage)
 {
     OpenWithLayer();
-    std::vector<DUZ_MSG_HANDLE> Messages(DUZ_MAX_DEBUG_RECORDS);
+    DUZ_FILTER_HANDLE hFilter = Filter();
+    DUZ_MSG_HANDLE hMsg = Message();
+    EXPECT_EQ(DUZSendMsg(mhLib, &hMsg, nullptr), DUZ_RESULT_API_OK);
+    std::vector<DUZ_MSG_HANDLE> Messages(DUZ_MAX_DEBUG_RECORDS - 1);
     std::ranges::generate(Messages, [this] { return Message(); });
     TakeLog();
-    DUZ_MSG_HANDLE hMsg = Message();
+    hMsg = Message();
     ASSERT_NE(hMsg, nullptr);
     EXPECT_TRUE(Contains(TakeLog(), "> Warning: DUZGetMsgDbg: Debug Hash table is full\n"));
     EXPECT_EQ(DUZReleaseMsg(mhLib, &hMsg), DUZ_RESULT_API_OK);
+    // This one has been in the table before, and still must not pass for one that is gone.
+    ASSERT_EQ(DUZReceiveMsg(mhLib, hFilter, 0, &hMsg), DUZ_RESULT_API_OK);
+    EXPECT_TRUE(Contains(TakeLog(), "> Warning: DUZReceiveMsgDbg: Debug Hash table is full\n"));
+    EXPECT_EQ(DUZReleaseMsg(mhLib, &hMsg), DUZ_RESULT_API_OK);
 
     _DUZ_FILTER_PARAMS Criterion{};
-    DUZ_FILTER_HANDLE hFilter = nullptr;
-    EXPECT_EQ(DUZCreateMsgFilter(mhLib, 1, &Criterion, &hFilter), DUZ_RESULT_API_OUT_OF_RESOURCE);
-    EXPECT_EQ(hFilter, nullptr);
-    EXPECT_EQ(mhLib->Filters.Regular.pFirst, nullptr);
+    DUZ_FILTER_HANDLE hRefused = nullptr;
+    EXPECT_EQ(DUZCreateMsgFilter(mhLib, 1, &Criterion, &hRefused), DUZ_RESULT_API_OUT_OF_RESOURCE);
+    EXPECT_EQ(hRefused, nullptr);
+    EXPECT_EQ(mhLib->Filters.Regular.pLast, hFilter);
     for (DUZ_MSG_HANDLE& hTracked : Messages)
         EXPECT_EQ(DUZReleaseMsg(mhLib, &hTracked), DUZ_RESULT_API_OK);
+    EXPECT_EQ(DUZDestroyMsgFilter(mhLib, &hFilter), DUZ_RESULT_API_OK);
     EXPECT_EQ(NbTracked(), 0u);
 }
 
