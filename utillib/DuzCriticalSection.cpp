@@ -1,8 +1,8 @@
 // A mutex with priority inheritance hands itself over to the thread that has waited longest, through the
 // kernel, and stays unused until that thread runs. Under contention by threads of equal priority everybody
 // then waits for wake-ups. So a thread first tries for a while by itself, spinning and then sleeping as with
-// an ordinary mutex, and queues at the mutex only when it has had no luck for a millisecond: then somebody of
-// lower priority may hold it up, and inherits.
+// an ordinary mutex, and queues at the mutex only when nobody has woken it for a millisecond: then somebody
+// of lower priority may hold it up, and inherits. It also does when others have been faster too often.
 #include "utillib/DuzPlatform.h"
 
 #include <linux/futex.h>
@@ -29,6 +29,7 @@ struct DuzCriticalSection {
 namespace {
 
 constexpr int SPINS = 50;
+constexpr int WAKES = 16; // after which a sleeper that always comes too late queues
 constexpr long SLEEP_NS = 1'000'000;
 
 // Priority inheritance is a wish: a platform that refuses it, in the attributes or only when the mutex is
@@ -63,7 +64,7 @@ bool TrySleeping(DuzCriticalSection& io_Section)
     bool fGot = false;
     bool fTimeout = false;
     io_Section.mun32NbSleepers.fetch_add(1);
-    while (!fGot && !fTimeout) {
+    for (int i = 0; i < WAKES && !fGot && !fTimeout; ++i) {
         const std::uint32_t un32NbWakes = io_Section.mun32NbWakes.load();
         io_Section.mfWaking.store(false);
         fGot = TrySpinning(io_Section);
