@@ -197,8 +197,11 @@ TEST_F(FilterPeerTest, TellsTheApplicationWhichMessagesWereTaken)
     for (const auto& test : cases) {
         for (const bool fInclude : {false, true}) {
             SCOPED_TRACE(testing::Message() << &test - cases << fInclude);
-            lib->Params.fMsgTakenIncludeAdapters = fInclude;
-            mpPeer->fIsAdapter = test.fFromAdapter;
+            {
+                const DuzMainGuard guard(lib);
+                lib->Params.fMsgTakenIncludeAdapters = fInclude;
+                mpPeer->fIsAdapter = test.fFromAdapter;
+            }
             for (const bool fNotify : {true, false}) {
                 const DUZ_MSG_HANDLE hMsg = Message({.MsgId = test.MsgId});
                 hMsg->un32Format = test.un32Format;
