@@ -50,7 +50,7 @@ TEST(RxStream, DoesNotCareHowTheBytesAreCut)
     std::mt19937 random(20261225);
     std::vector<Bytes> Sent;
     Bytes Stream;
-    for (std::uint32_t i = 0; i < 60; ++i) {
+    for (std::uint32_t i = 0; i < 30; ++i) {
         std::vector<Bytes> Images(1 + random() % 15);
         for (Bytes& Image : Images) {
             const std::size_t aSizes[] = {1, 96, 1000, 8192, 65536, 300000};

@@ -7,10 +7,11 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdarg>
 #include <cstring>
-#include <numeric>
+#include <random>
 #include <stdexcept>
 
 namespace {
@@ -49,11 +50,19 @@ _DUZ_GW_HOST_RECORD HostRecordOf(std::uint32_t in_un32Id, std::uint16_t in_un16P
 
 Bytes Pattern(std::size_t in_Size, std::uint32_t in_un32Seed)
 {
+    // Pieces of one random sequence: made once, since sanitizers make every single byte expensive.
+    static const Bytes RANDOM = [] {
+        std::mt19937 random(1);
+        Bytes result(0x40000);
+        std::ranges::generate(result, [&] { return static_cast<std::uint8_t>(random()); });
+        return result;
+    }();
     Bytes result(in_Size);
-    std::uint32_t un32State = in_un32Seed * 2654435761u + 1;
-    for (std::uint8_t& un8Each : result) {
-        un32State = un32State * 1664525 + 1013904223;
-        un8Each = static_cast<std::uint8_t>(un32State >> 24);
+    std::size_t from = in_un32Seed * 7919u % (RANDOM.size() / 2);
+    for (std::size_t done = 0; done < in_Size; from = 0) {
+        const std::size_t piece = std::min(in_Size - done, RANDOM.size() - from);
+        std::memcpy(&result[done], &RANDOM[from], piece);
+        done += piece;
     }
     return result;
 }

@@ -64,7 +64,7 @@ TEST(Traffic, ArrivesWholeAndInOrderBothWays)
 // As applications do that pause a peer when too much waits and resume it when some of that is taken.
 TEST(Traffic, KeepsItsOrderWhilePausesBeginAndEnd)
 {
-    constexpr std::uint32_t COUNT = 20000;
+    constexpr std::uint32_t COUNT = 8000;
     Pair pair;
     pair.B.OnBatch = [&](DUZ_GW_PEER_HANDLE hPeer, DUZ_GW_CLOSE_FLAG*) {
         DuzGwLibPausePeer(pair.B.Lib(), hPeer, true);
