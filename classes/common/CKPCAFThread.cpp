@@ -87,6 +87,8 @@ DUZ_RESULT CKPCAFThread::Stop(std::uint32_t in_fWait)
         return DUZ_RESULT_INVALID_STATE;
     }
     const CKPCAFMutexAutoGetGive lock(&mMutex);
+    // Again, as a start on another thread may just have taken the request back.
+    CKPCAFThread::Stop(0);
     Join();
     return DUZ_RESULT_OK;
 }

@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <memory>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -67,6 +69,23 @@ TEST(Thread, CantWaitForItself)
     EXPECT_EQ(worker.EventPost(std::make_unique<CKPCAFEvent>(99).release()), DUZ_RESULT_OK);
     EXPECT_EQ(worker.Stop(1), DUZ_RESULT_OK);
     EXPECT_TRUE(log.Contains("BUG"));
+}
+
+// A stop waits for the thread whose start it met half-way, so it has to reach that one, too.
+TEST(Thread, StopsWhateverIsStartedMeanwhile)
+{
+    Worker worker(1);
+    std::atomic<bool> fDone{false};
+    std::thread starter([&] {
+        for (int i = 0; i < 200;)
+            i += !worker.IsRunning() && DuzFullyOk(worker.Start(0));
+        fDone = true;
+    });
+    while (!fDone) {
+        worker.Stop(1);
+        std::this_thread::yield();
+    }
+    starter.join();
 }
 
 TEST(Thread, LeavesARefusedEventToTheCaller)
