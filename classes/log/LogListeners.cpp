@@ -17,13 +17,15 @@ bool LogListeners::Remove(IKPCAFLogListener* pListener)
 {
     std::unique_lock lock(mMutex);
     const auto place = std::ranges::find(mListeners, pListener);
-    if (place == mListeners.end())
-        return false;
-    *place = nullptr;
-    --mun32Count;
+    const bool fFound = place != mListeners.end();
+    if (fFound) {
+        *place = nullptr;
+        --mun32Count;
+    }
+    // Also for one that has just removed itself and is still on its way out.
     if (mCaller != std::this_thread::get_id())
         mCallEnded.wait(lock, [&] { return mpCalled != pListener; });
-    return true;
+    return fFound;
 }
 
 void LogListeners::Call(const CKPCAFLogLine& line)
