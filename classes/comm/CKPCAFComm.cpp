@@ -86,8 +86,12 @@ DUZ_RESULT FillInChangeable(const CKPCAFCommParams& in_Params, _DUZ_LIB_PARAMS& 
         Log(KPERR, szError);
         return result;
     }
-    if (un32Count == 0)
+    if (un32Count == 0) {
+        // Not those of an earlier file: without a list the library takes its environment's.
+        io_Params.paExtraGwAddr = nullptr;
+        io_Params.un32NbExtraGwAddr = 0;
         return DUZ_RESULT_OK;
+    }
     out_Gateways.resize(un32Count);
     DUZParseExtraGwAddr(in_Params.mstrRemoteAddr, &un32Count, out_Gateways.data(), szError);
     // The library does this only when it opens, and takes 0 for "disabled" later.
@@ -123,13 +127,14 @@ void CKPCAFCommParams::Apply(const CKPCAFCfgCmdLine& in_CmdLine)
         Copy(mszGwAddress1, in_CmdLine.mstrGwAddress1);
 }
 
+constinit std::mutex CKPCAFComm::sChangeMutex;
 constinit std::mutex CKPCAFComm::sMutex;
 constinit CKPCAFComm* CKPCAFComm::spInstance = nullptr;
 
 template <typename WORK> DUZ_RESULT CKPCAFComm::WithInstance(const char* in_pszFunction, WORK&& in_Work)
 {
     return REVUD::CatchToResult(in_pszFunction, [&] {
-        const std::lock_guard guard(sMutex);
+        const std::lock_guard guard(sChangeMutex);
         return spInstance ? in_Work(*spInstance)
                           : REVUD::LogFailure(in_pszFunction, "Must init first", DUZ_RESULT_NOT_READY);
     });
@@ -139,7 +144,7 @@ DUZ_RESULT CKPCAFComm::Init(const CKPCAFCommParams& in_Params)
 {
     constexpr const char* FUNCTION = "CKPCAFComm::Init";
     return REVUD::CatchToResult(FUNCTION, [&] {
-        const std::lock_guard guard(sMutex);
+        const std::lock_guard guard(sChangeMutex);
         if (spInstance)
             return REVUD::LogFailure(FUNCTION, "Cannot init twice.", DUZ_RESULT_INVALID_OPERATION);
         std::unique_ptr<CKPCAFComm> comm(new CKPCAFComm(in_Params));
@@ -150,6 +155,7 @@ DUZ_RESULT CKPCAFComm::Init(const CKPCAFCommParams& in_Params)
             result = DUZOpenLib(&params, &comm->mhDuzLib);
         if (DuzFailed(result))
             return REVUD::LogFailure(FUNCTION, "Failed to open the host library", result);
+        const std::lock_guard pointerGuard(sMutex);
         spInstance = comm.release();
         return DUZ_RESULT_OK;
     });
@@ -200,7 +206,7 @@ DUZ_RESULT CKPCAFComm::SetParam(const CKPCAFCommParams& in_Params)
 DUZ_RESULT CKPCAFComm::ValidateParam(const CKPCAFCommParams& in_Params)
 {
     return REVUD::CatchToResult("CKPCAFComm::ValidateParam", [&] {
-        const std::lock_guard guard(sMutex);
+        const std::lock_guard guard(sChangeMutex);
         _DUZ_LIB_PARAMS params = ParamsToOpenWith(in_Params);
         std::vector<_DUZ_EXTRA_GW_ADDR> gateways;
         DUZ_RESULT result = FillInChangeable(in_Params, params, gateways);
@@ -214,7 +220,7 @@ DUZ_RESULT CKPCAFComm::Uninit()
 {
     std::unique_ptr<CKPCAFComm> comm;
     {
-        const std::lock_guard guard(sMutex);
+        const std::scoped_lock guard(sChangeMutex, sMutex);
         if (!spInstance)
             return DUZ_RESULT_OK;
         // Closed, the library would be gone under its users.
@@ -265,9 +271,13 @@ void CKPCAFComm::ReleaseHostLibInstance()
 DUZ_RESULT CKPCAFComm::GetGwPort(std::uint32_t* out_pun32Port)
 {
     *out_pun32Port = 0;
-    const std::lock_guard guard(sMutex);
+    const DUZ_LIB_HANDLE hDuzLib = GetHostLibInstance();
+    if (!hDuzLib)
+        return DUZ_RESULT_FAIL;
     _DUZ_LIB_PARAMS params;
-    if (!spInstance || DuzFailed(DUZGetLibParams(spInstance->mhDuzLib, &params)))
+    const DUZ_RESULT result = DUZGetLibParams(hDuzLib, &params);
+    ReleaseHostLibInstance();
+    if (DuzFailed(result))
         return DUZ_RESULT_FAIL;
     *out_pun32Port = params.aun16GwPorts[0];
     return DUZ_RESULT_OK;

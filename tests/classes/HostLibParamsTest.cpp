@@ -85,6 +85,8 @@ TEST_F(HostLibParams, TheEnvironmentFillsWhatNobodyElseSays)
     EXPECT_EQ(Application::Used(), "1001 192.0.2.1 192.0.2.2 192.0.2.3:1001");
     mApplication.Load("gwPort='2001' remoteAddr='(192.0.2.13:5)'");
     EXPECT_EQ(Application::Used(), "2001 192.0.2.1 192.0.2.2 192.0.2.13:5");
+    mApplication.Load("gwPort='2002' remoteAddr=''");
+    EXPECT_EQ(Application::Used(), "2002 192.0.2.1 192.0.2.2 192.0.2.3:2002");
 }
 
 TEST_F(HostLibParams, TheFileGoesBeforeTheEnvironment)

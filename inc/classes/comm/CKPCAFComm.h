@@ -35,7 +35,11 @@ class CKPCAFComm {
     template <typename WORK> static DUZ_RESULT WithInstance(const char* in_pszFunction, WORK&& in_Work);
     DUZ_RESULT Modify(const CKPCAFCommParams& in_Params);
 
-    // Guards the pointer and what it leads to.
+    // Held around calls of the library that change it, so that it stays open meanwhile. Guards the parameters
+    // and the started flag.
+    static std::mutex sChangeMutex;
+    // Taken after the other one and held for a moment only: the library's callbacks borrow the handle while a
+    // change waits for them. Guards the pointer and the number of users.
     static std::mutex sMutex;
     static CKPCAFComm* spInstance;
 

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <thread>
@@ -63,6 +64,34 @@ TEST_F(CKPCAFCommTest, ALentLibraryStaysOpen)
     mLog.Text();
     CKPCAFComm::ReleaseHostLibInstance();
     EXPECT_TRUE(mLog.Contains("CKPCAFComm::ReleaseHostLibInstance() called too many times!"));
+}
+
+// The library's callbacks borrow the handle too, and changes of the library wait for them.
+TEST_F(CKPCAFCommTest, LendsTheHandleToCallbacksDuringChanges)
+{
+    ASSERT_EQ(CKPCAFComm::Init(mParams), DUZ_RESULT_OK);
+    static std::atomic<std::uint32_t> snNbLoans;
+    snNbLoans = 0;
+    _DUZ_LIB_PARAMS params = LibParams();
+    params.pFctErrorPrint = [](void*, DUZ_LIB_HANDLE, const char*) {
+        if (CKPCAFComm::GetHostLibInstance())
+            ++snNbLoans;
+        CKPCAFComm::ReleaseHostLibInstance();
+    };
+    ASSERT_EQ(DUZModifLibParams(CKPCAFComm::GetHostLibInstance(), &params), DUZ_RESULT_API_OK);
+    CKPCAFComm::ReleaseHostLibInstance();
+
+    CKPCAFCommParams wrong = mParams;
+    wrong.mun32AdapterDownDelayMs = wrong.mun32NetworkDownDelayMs;
+    while (snNbLoans < 1000) {
+        EXPECT_TRUE(DuzFailed(CKPCAFComm::SetParam(wrong)));
+        EXPECT_EQ(CKPCAFComm::SetParam(mParams), DUZ_RESULT_OK);
+    }
+    // What is printed from now on borrows nothing that the end would have to wait for.
+    params = LibParams();
+    params.pFctErrorPrint = nullptr;
+    ASSERT_EQ(DUZModifLibParams(CKPCAFComm::GetHostLibInstance(), &params), DUZ_RESULT_API_OK);
+    CKPCAFComm::ReleaseHostLibInstance();
 }
 
 TEST_F(CKPCAFCommTest, ConnectsWhenItIsStarted)
