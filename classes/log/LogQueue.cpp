@@ -2,10 +2,31 @@
 
 #include "LogPrintf.h"
 
+#include <poll.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <new>
+
+namespace {
+
+// For the first line that a reader keeps waiting.
+constexpr int ECHO_PATIENCE_MS = 1000;
+
+// A pipe that is ready takes a whole line without blocking.
+bool WaitUntilWritable(std::FILE* pStream, int nTimeoutMs)
+{
+    pollfd writable{fileno(pStream), POLLOUT, 0};
+    int nReady = 0;
+    do
+        nReady = ::poll(&writable, 1, nTimeoutMs);
+    while (nReady < 0 && errno == EINTR);
+    return nReady != 0;
+}
+
+} // namespace
 
 LogQueue& LogQueue::Get()
 {
@@ -74,13 +95,21 @@ bool LogQueue::Put(_REVUD_SUBMODULE_TYPE subModule, _DUZ_TRACE_LEVEL level, cons
     return fPut;
 }
 
-void LogQueue::Echo(_DUZ_TRACE_LEVEL level, const char* pszText) const
+void LogQueue::Echo(_DUZ_TRACE_LEVEL level, const char* pszText)
 {
     const bool fError = level >= KPERR;
     if (mfConsoleUp.load() || !(fError || mfEcho.load()))
         return;
     std::FILE* const pStream = fError ? stderr : stdout;
+    std::atomic<std::uint32_t>& un32NbNotEchoed = maun32NbNotEchoed[fError];
     flockfile(pStream);
+    if (!WaitUntilWritable(pStream, un32NbNotEchoed.load() == 0 ? ECHO_PATIENCE_MS : 0)) {
+        ++un32NbNotEchoed;
+        funlockfile(pStream);
+        return;
+    }
+    if (const std::uint32_t un32Nb = un32NbNotEchoed.exchange(0))
+        std::fprintf(pStream, "%u log lines not shown\n", un32Nb);
     std::fputs(pszText, pStream);
     // A line that begins a colour leaves its end to the next one.
     std::fputs(std::strchr(pszText, '\033') ? "\033[m\n" : "\n", pStream);

@@ -29,8 +29,9 @@ class LogQueue {
     bool Put(_REVUD_SUBMODULE_TYPE subModule, _DUZ_TRACE_LEVEL level, const char* pszFormat, ...)
         __attribute__((format(printf, 4, 5)));
 
-    // On the standard streams, if no console is up and the line is an error or the echo is on.
-    void Echo(_DUZ_TRACE_LEVEL level, const char* pszText) const;
+    // On the standard streams, if no console is up and the line is an error or the echo is on. Left out, and
+    // counted, while nobody reads there: that must neither stop the log nor keep the program from ending.
+    void Echo(_DUZ_TRACE_LEVEL level, const char* pszText);
     void SetEcho(bool fEcho) { mfEcho.store(fEcho); }
     void SetConsoleUp(bool fUp) { mfConsoleUp.store(fUp); }
 
@@ -70,6 +71,7 @@ class LogQueue {
     std::atomic<bool> mfWriterUp{false};
     std::atomic<bool> mfEcho{true};
     std::atomic<bool> mfConsoleUp{false};
+    std::atomic<std::uint32_t> maun32NbNotEchoed[2]{}; // on standard output and standard error
     std::atomic<std::uint32_t> mun32NbEarly{0};
     alignas(64) std::atomic<std::uint32_t> mun32NbLost{0};
     CKPCAFPipe<Record> mPipe;

@@ -9,7 +9,9 @@
 #include <gtest/gtest.h>
 
 #include <sys/resource.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -147,6 +149,35 @@ TEST_F(Log, EchoesUntilAConsoleIsUp)
     CKPCAFLog::SetConsoleUp(0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "message 1\nmessage 2\n");
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "error 1\nerror 2\nerror 3\nerror 4\n");
+}
+
+// A pager that waits for a key, or a terminal that was stopped.
+TEST_F(Log, GoesOnWhenNobodyReadsTheEcho)
+{
+    constexpr int NB_ECHOED = 5000;
+    int anPipe[2];
+    ASSERT_EQ(pipe(anPipe), 0);
+    std::fflush(stdout);
+    const int nStdout = dup(STDOUT_FILENO);
+    dup2(anPipe[1], STDOUT_FILENO);
+    close(anPipe[1]);
+    mParams.mfConsoleEcho = 1;
+    CKPCAFLog::Init(mParams);
+    for (int i = 0; i < NB_ECHOED; ++i)
+        REVUD::LogTrace(KPMSG, "a line that fills the pipe %d\n", i);
+    CKPCAFLog::Uninit();
+    EXPECT_EQ(Count("a line that fills the pipe"), std::size_t{NB_ECHOED});
+
+    std::string shown(1 << 20, '\0');
+    shown.resize(static_cast<std::size_t>(read(anPipe[0], shown.data(), shown.size())));
+    REVUD::LogTrace(KPMSG, "read again");
+    dup2(nStdout, STDOUT_FILENO);
+    close(nStdout);
+    std::string rest(1000, '\0');
+    rest.resize(static_cast<std::size_t>(read(anPipe[0], rest.data(), rest.size())));
+    close(anPipe[0]);
+    const auto nShown = std::ranges::count(shown, '\n');
+    EXPECT_EQ(rest, std::to_string(NB_ECHOED - nShown) + " log lines not shown\nread again\n");
 }
 
 class Listener : public IKPCAFLogListener {
