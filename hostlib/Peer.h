@@ -87,7 +87,8 @@ struct _DUZ_PEER_CONTEXT {
     std::uint16_t un16ConnectionCount = 0; // changes whenever the peer's first path comes up
     DuzFlowControl FlowControl;            // of adapters
     bool fFlowControlled = false;
-    bool fTxMayLose = false; // a message that wasn't confirmed had to leave the ring
+    bool fTxMayLose = false;            // a message that wasn't confirmed had to leave the ring
+    std::uint32_t un32TxDroppedSeq = 0; // the last such message
     bool fTxHighWatermark = false;
     bool fTxHighWatermarkReported = false;
     std::uint64_t un64LastTxMs = 0;

@@ -335,15 +335,18 @@ void DuzHostGwLibUpDownHandler(void* in_pLib, DUZ_ADAPTER_HANDLE in_hPeer, const
 
     const DuzMainGuard guard(hLib);
     for (const bool fGw0 : {true, false}) {
-        if (!(fGw0 ? in_fGw0Up : in_fGw1Up)) {
-            DuzHostAdapterDown(hLib, in_hPeer, fGw0, in_un32Cause);
-        } else if (DuzFailed(DuzHostAdapterPathAdd(hLib, in_hPeer, pAdapter, pHost, fGw0))) {
+        if ((fGw0 ? in_fGw0Up : in_fGw1Up) &&
+            DuzFailed(DuzHostAdapterPathAdd(hLib, in_hPeer, pAdapter, pHost, fGw0))) {
             // The gateway tries again later: there may be room then.
             if (const DUZ_GW_LIB_HANDLE hGwLib = DuzGatewayOf(hLib, fAdapter))
                 DuzGwLibForceDisconnect(hGwLib, in_hPeer, true, true);
             return;
         }
     }
+    // Afterwards: a path that is lost may take the other one with it, which must not be added again then.
+    for (const bool fGw0 : {true, false})
+        if (!(fGw0 ? in_fGw0Up : in_fGw1Up))
+            DuzHostAdapterDown(hLib, in_hPeer, fGw0, in_un32Cause);
     if (_DUZ_PEER_CONTEXT* const pPeer = DuzHostAdapterOrHostByHandle(hLib, in_hPeer))
         DuzPumpPeer(hLib, *pPeer, false);
 }

@@ -85,6 +85,7 @@ void Keep(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, DUZ_MSG_HANDLE in_
         if (!io_Peer.fTxMayLose)
             DUZ_LOG_ERR(in_hLib, "ERROR: TxPending fifo full, network redundancy may not work properly\n");
         io_Peer.fTxMayLose = true;
+        io_Peer.un32TxDroppedSeq = Ring.Oldest()->un32TxSequence;
         DuzBufLetGo(in_hLib, Ring.TakeOldest());
     }
     DuzBufHold(in_hMsg);
@@ -226,7 +227,7 @@ void DuzTxAcknowledged(DUZ_LIB_HANDLE in_hLib, _DUZ_PEER_CONTEXT& io_Peer, std::
     DuzRetransmitRing& Ring = io_Peer.Retransmit;
     while (!Ring.IsEmpty() && DuzSequenceDistance(in_un32Sequence, Ring.Oldest()->un32TxSequence) >= 0)
         DuzBufLetGo(in_hLib, Ring.TakeOldest());
-    if (Ring.IsEmpty())
+    if (DuzSequenceDistance(in_un32Sequence, io_Peer.un32TxDroppedSeq) >= 0)
         io_Peer.fTxMayLose = false;
 }
 

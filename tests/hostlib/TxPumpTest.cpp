@@ -93,6 +93,31 @@ TEST_F(TxPumpTest, RepeatsWhatIsNotConfirmedAfterEveryChange)
     EXPECT_EQ(NbAllocated(lib), 0u);
 }
 
+TEST_F(TxPumpTest, StartsAnewOnlyWhenAMessageMayBeLost)
+{
+    const _DUZ_GW_HOST_RECORD record = HostRecord("host", "app", 0x0A00000800000009);
+    gateway.Report(HOST, record, true, true);
+    const std::uint32_t un32Last = gateway.TakeSent(HOST).back().Header().un32TxSequence;
+    Acknowledge(HOST, un32Last);
+    for (std::uint32_t i = 0; i <= DUZ_RETRANSMIT_RING_SIZE; ++i)
+        Send(HOST);
+    EXPECT_TRUE(lib.Errors.Wait("ERROR: TxPending fifo full"));
+
+    // The message that had no room has arrived, so nothing is lost with one network.
+    Acknowledge(HOST, un32Last + 1);
+    gateway.Report(HOST, record, false, true, DUZ_GW_CAUSE_POLL_TIMEOUT);
+    EXPECT_EQ(gateway.Get(HOST).un32NbDisconnects, 0u);
+    gateway.Report(HOST, record, true, true);
+
+    while (gateway.TakeSent(HOST).size() > 0)
+        gateway.TellRoom(HOST);
+    Send(HOST);
+    gateway.Report(HOST, record, false, true, DUZ_GW_CAUSE_POLL_TIMEOUT);
+    EXPECT_EQ(gateway.Get(HOST).un32NbDisconnects, 1u);
+    const DuzMainGuard guard(lib);
+    EXPECT_EQ(DuzHostAdapterOrHostByHandle(lib, HOST), nullptr); // not until it has connected again
+}
+
 TEST_F(TxPumpTest, WaitsForTheGateway)
 {
     HostUp();
