@@ -150,6 +150,8 @@ void Answer(DUZ_LIB_HANDLE hLib, _DUZ_PEER_CONTEXT& peer, const Operation& opera
             PeerOrder order)
 {
     DUZ_RESULT result = DUZ_RESULT_API_OK;
+    // The queue grows for the library's messages, but not for ever for a peer that asks and never reads.
+    const bool fQueueFull = peer.SendFifo.un32Count >= peer.SendFifo.un32Limit;
     if (peer.fIsAdapter)
         result =
             DuzLogFailure(hLib, operation.pszCall, "Error: Not supposed to recevie this msg from an adapter",
@@ -158,7 +160,10 @@ void Answer(DUZ_LIB_HANDLE hLib, _DUZ_PEER_CONTEXT& peer, const Operation& opera
         result = operation.pFctHandle(hLib, peer, *hMsg, order);
     DuzLibraryMsgBody<DuzRemoteFilterHead>(*hMsg) = {order(DUZ_REMOTE_FILTER_VERSION), order(result)};
     hMsg->MsgType = std::uint32_t{DUZ_MSG_TYPE_RESPONSE};
-    DuzQueueLibraryMsg(hLib, peer, hMsg);
+    if (fQueueFull)
+        (void)DuzBufFree(hLib, hMsg);
+    else
+        DuzQueueLibraryMsg(hLib, peer, hMsg);
 }
 
 void CheckAnswer(DUZ_LIB_HANDLE hLib, const Operation& operation, _DUZ_MSG_HEADER& msg, PeerOrder order)

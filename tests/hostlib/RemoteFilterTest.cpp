@@ -180,6 +180,18 @@ TEST_F(RemoteFilterTest, AnswersInThePeersByteOrder)
     EXPECT_EQ(Filters.Filters[0].Criteria[0].MsgGroup, 0x0701u);
 }
 
+TEST_F(RemoteFilterTest, KeepsNoEndlessAnswersForWhoNeverReads)
+{
+    HostUp();
+    gateway.Change(HOST, [](FakeGateway::Peer& peer) { peer.un32Room = 0; });
+    const std::uint32_t un32Limit = lib.Params.un32SendFifoSize;
+    const std::vector<WireMsg> some(100, CreateOperation(1, {Criterion(0)}));
+    for (std::uint32_t i = 0; i <= un32Limit + 100; i += 100)
+        gateway.Receive(HOST, true, some);
+    const DuzMainGuard guard(lib);
+    EXPECT_EQ(DuzHostAdapterOrHostByHandle(lib, HOST)->SendFifo.un32Count, un32Limit);
+}
+
 TEST_F(RemoteFilterTest, RefusesWhatMakesNoSense)
 {
     HostUp();
