@@ -81,8 +81,6 @@ void FillHostParams(DUZ_LIB_HANDLE hLib, _DUZ_GW_HOST_PARAMS& host)
     Snprintf(host.szHostName, sizeof(host.szHostName), "%s", Own.szHostName);
     Snprintf(host.szApplicationName, sizeof(host.szApplicationName), "%s", Own.szApplicationName);
     std::copy(std::begin(Own.aun32HostParams), std::end(Own.aun32HostParams), host.aun32HostParams);
-    std::memcpy(host.szIpAddress0, hLib->Network.szLocalGw0, sizeof(host.szIpAddress0));
-    std::memcpy(host.szIpAddress1, hLib->Network.szLocalGw1, sizeof(host.szIpAddress1));
     host.un32BuildNumber = DUZ_BUILD_NUMBER;
     host.un8MsgFormat = 1;
 }
@@ -115,11 +113,18 @@ struct InstanceParams {
         Params.fDetectAdapters = fAdapters;
         Params.un32HostType = fAdapters ? 0 : Own.HostType;
         Params.fNoLocalIpAddress = hLib->Network.fGuessLocal;
-        if (fAdapters) {
-            std::memcpy(Params.AdapterGwParams.szIpAddress0, hLib->Network.szLocalGw0, 64);
-            std::memcpy(Params.AdapterGwParams.szIpAddress1, hLib->Network.szLocalGw1, 64);
-        } else {
+        if (!fAdapters)
             FillHostParams(hLib, Params.HostGwParms);
+        // A guess is good enough to be shown, but would keep the instance from the other networks.
+        if (!hLib->Network.fGuessLocal) {
+            const auto SetAddresses = [hLib](auto& Record) {
+                std::memcpy(Record.szIpAddress0, hLib->Network.szLocalGw0, sizeof(Record.szIpAddress0));
+                std::memcpy(Record.szIpAddress1, hLib->Network.szLocalGw1, sizeof(Record.szIpAddress1));
+            };
+            if (fAdapters)
+                SetAddresses(Params.AdapterGwParams);
+            else
+                SetAddresses(Params.HostGwParms);
         }
 
         char szSubnets[1024];

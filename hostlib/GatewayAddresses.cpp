@@ -216,6 +216,11 @@ DUZ_RESULT DuzIpAddressesPrepare(DUZ_LIB_HANDLE in_hLib, _DUZ_LIB_PARAMS* io_pPa
 DUZ_RESULT DuzIpAddressesUpdate(DUZ_LIB_HANDLE in_hLib)
 {
     DuzNetwork& Network = in_hLib->Network;
+    if (Network.fGuessLocal) {
+        // Every network is searched, also one whose interface comes up late.
+        const DUZ_RESULT refreshed = DUZGetIpInterfacesRefresh();
+        return DuzFailed(refreshed) ? LogNoInterfaces(in_hLib, refreshed) : DUZ_RESULT_API_OK;
+    }
     if (Network.fLocalGw0Resolved && Network.fLocalGw1Resolved)
         return DUZ_RESULT_API_OK;
     std::vector<Interface> interfaces;

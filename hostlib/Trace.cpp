@@ -62,8 +62,7 @@ void RefreshClock(DuzLibClock& clock)
 void UpdateAddresses(DUZ_LIB_HANDLE hLib)
 {
     const DuzMainGuard guard(hLib);
-    if (!hLib->Network.fLocalGw0Resolved || !hLib->Network.fLocalGw1Resolved)
-        DuzIpAddressesUpdate(hLib);
+    (void)DuzIpAddressesUpdate(hLib);
 }
 
 std::uint32_t DUZLogThread(void* pArgument)

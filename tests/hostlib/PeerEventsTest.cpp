@@ -3,6 +3,10 @@
 
 #include "LibraryMsg.h"
 
+#include <sched.h>
+
+#include <thread>
+
 namespace {
 
 constexpr std::uint32_t EVENTS_GROUP = 0x0201;
@@ -138,6 +142,46 @@ TEST_F(PeerEventsTest, APeerWithoutRoomIsDisconnected)
     gateway.Report(HOST, HostRecord("host", "app", 1, 0x02021500), false, false);
     gateway.Report(HOST + DUZ_MAX_PEERS, HostRecord("host", "app", 99, 0x02021500), true, false);
     EXPECT_EQ(gateway.Get(HOST + DUZ_MAX_PEERS).un32NbDisconnects, 1u);
+}
+
+TEST(GatewayInstances, AreNotTiedToAGuessedAddress)
+{
+    FakeGateway gateway;
+    OpenLibrary lib([](_DUZ_LIB_PARAMS& params) {
+        params.fDisableAdapterComm = 0;
+        params.fEnableHostComm = 1;
+    });
+    {
+        const DuzMainGuard guard(lib);
+        ASSERT_TRUE(lib->Network.fGuessLocal);
+        std::strcpy(lib->Network.szLocalGw0, "10.0.0.1"); // as after the first peer
+    }
+    _DUZ_LIB_PARAMS params = lib.Params;
+    params.fDisableAutoDiscovery = 1;
+    EXPECT_EQ(DUZModifLibParams(lib, &params), DUZ_RESULT_API_OK);
+    EXPECT_TRUE(gateway.apParams[0]->fDisableAutoDiscovery);
+    EXPECT_STREQ(gateway.apParams[0]->AdapterGwParams.szIpAddress0, "");
+    EXPECT_STREQ(gateway.apParams[1]->HostGwParms.szIpAddress0, "");
+}
+
+TEST(GatewayInstances, SearchNetworksThatComeLate)
+{
+    FakeGateway gateway;
+    OpenLibrary lib;
+    if (DuzFirstLocalAddress() == 0)
+        GTEST_SKIP() << "this host has no network";
+    // A thread of its own, since it doesn't come back to this host's interfaces.
+    bool fAllowed = false;
+    std::uint32_t un32Address = 0;
+    std::thread([&] {
+        fAllowed = unshare(CLONE_NEWNET) == 0;
+        const DuzMainGuard guard(lib);
+        EXPECT_EQ(DuzIpAddressesUpdate(lib), DUZ_RESULT_API_OK);
+        un32Address = DuzFirstLocalAddress();
+    }).join();
+    if (!fAllowed)
+        GTEST_SKIP() << "this user may not make network namespaces";
+    EXPECT_EQ(un32Address, 0u);
 }
 
 TEST(GatewayInstances, FollowTheParameters)
