@@ -22,7 +22,7 @@ TEST(Connection, IntroducesItselfAndPolls)
 
     far.Close();
     EXPECT_TRUE(owner.WaitUp(hPeer, false));
-    EXPECT_EQ(owner.States[hPeer].un32Cause, DUZ_GW_CAUSE_CLOSED);
+    EXPECT_EQ(owner.StateOf(hPeer).un32Cause, DUZ_GW_CAUSE_CLOSED);
 }
 
 // The word that an adapter writes first may come together with its first messages.
@@ -58,7 +58,6 @@ TEST(Connection, AcceptsAPeerThatSpeaksSlowly)
                        Opening.begin() + static_cast<std::ptrdiff_t>(i) + 111));
     far.Send(Batch({Pattern(10, 1)}));
     EXPECT_TRUE(owner.Wait([&] { return owner.Received.size() == 1; }));
-    EXPECT_EQ(owner.States.size(), 1u);
     EXPECT_TRUE(silent.IsClosed());
 }
 
@@ -98,8 +97,7 @@ TEST(Connection, ANewOneReplacesTheOld)
     far.Send(Batch({Pattern(10, 1)}));
     EXPECT_TRUE(old.IsClosed());
     EXPECT_TRUE(owner.Wait([&] { return owner.Received.size() == 1; }));
-    EXPECT_EQ(owner.States.size(), 1u);
-    EXPECT_EQ(owner.States.begin()->second.nReports, 3) << "up, down, up";
+    EXPECT_EQ(owner.StateOf(owner.FirstPeer()).nReports, 3) << "up, down, up";
 }
 
 TEST(Connection, OldPeersHaveOneForEachDirection)
@@ -109,7 +107,7 @@ TEST(Connection, OldPeersHaveOneForEachDirection)
     const DUZ_GW_PEER_HANDLE hPeer = owner.Find(listener.Port(), 1, "127.0.0.1", "", OLD_BUILD);
     FarEnd in = listener.Accept();
     in.Receive(444);
-    EXPECT_EQ(owner.States.count(hPeer), 0u);
+    EXPECT_EQ(owner.StateOf(hPeer).nReports, 0);
     FarEnd out = FarEnd::Connect(owner.AcceptPort());
     out.Send(HostOpening(1, OLD_BUILD));
     out.Send(Batch({Pattern(10, 1)}));

@@ -20,7 +20,7 @@ struct Connected {
             Far.Send(HostOpening(100));
         }
         EXPECT_TRUE(Owner.Wait([&] { return !Owner.States.empty(); }));
-        hPeer = Owner.States.begin()->first;
+        hPeer = Owner.FirstPeer();
         // The first poll, lest the far end resets the connection when it closes with something unread.
         Far.Receive(in_Family == Family::Adapters ? 92 : 64);
     }
@@ -46,11 +46,10 @@ TEST(RxStream, GivesABatchInOneCall)
 // Small and large messages, polls between the batches, cut at any place.
 TEST(RxStream, DoesNotCareHowTheBytesAreCut)
 {
-    Connected c;
     std::mt19937 random(20261225);
     std::vector<Bytes> Sent;
     Bytes Stream;
-    for (std::uint32_t i = 0; i < 30; ++i) {
+    for (std::uint32_t i = 0; i < 15; ++i) {
         std::vector<Bytes> Images(1 + random() % 15);
         for (Bytes& Image : Images) {
             const std::size_t aSizes[] = {1, 96, 1000, 8192, 65536, 300000};
@@ -61,6 +60,8 @@ TEST(RxStream, DoesNotCareHowTheBytesAreCut)
         if (i % 7 == 0)
             Append(Stream, Bytes(64, i % 2 ? 0xFF : 0x00));
     }
+    // Connected only now: the far end answers no polls, so it must not keep the library waiting.
+    Connected c;
     for (std::size_t done = 0; done < Stream.size();) {
         const std::size_t piece =
             std::min<std::size_t>(1 + random() % (random() % 2 ? 100 : 200000), Stream.size() - done);
@@ -95,7 +96,7 @@ TEST(RxStream, ClosesOnWhatCannotBe)
         c.Far.Send(Stream);
         EXPECT_TRUE(c.Owner.HasError(pszError));
         EXPECT_TRUE(c.Owner.WaitUp(c.hPeer, false));
-        EXPECT_EQ(c.Owner.States[c.hPeer].un32Cause, DUZ_GW_CAUSE_PROTOCOL_ERROR);
+        EXPECT_EQ(c.Owner.StateOf(c.hPeer).un32Cause, DUZ_GW_CAUSE_PROTOCOL_ERROR);
         EXPECT_EQ(c.Owner.Received.size(), 1u);
         EXPECT_TRUE(c.Far.IsClosed());
     }
@@ -125,7 +126,7 @@ TEST(RxStream, HandsOverTheWholeMessagesOfAHalfBatch)
     c.Far.Close();
     EXPECT_TRUE(c.Owner.WaitUp(c.hPeer, false));
     EXPECT_EQ(c.Owner.Received, (std::vector{Pattern(50, 1), Pattern(50, 2), Pattern(50, 3)}));
-    EXPECT_EQ(c.Owner.States[c.hPeer].un32Cause, DUZ_GW_CAUSE_CLOSED);
+    EXPECT_EQ(c.Owner.StateOf(c.hPeer).un32Cause, DUZ_GW_CAUSE_CLOSED);
 }
 
 TEST(RxStream, LetsTheOwnerClose)

@@ -208,6 +208,18 @@ bool StreamOwner::WaitUp(DUZ_GW_PEER_HANDLE in_hPeer, bool in_fGw0, bool in_fGw1
     return Wait([&] { return States[in_hPeer].fGw0 == in_fGw0 && States[in_hPeer].fGw1 == in_fGw1; });
 }
 
+StreamOwner::PathState StreamOwner::StateOf(DUZ_GW_PEER_HANDLE in_hPeer)
+{
+    const std::lock_guard lock(mMutex);
+    return States[in_hPeer];
+}
+
+DUZ_GW_PEER_HANDLE StreamOwner::FirstPeer()
+{
+    const std::lock_guard lock(mMutex);
+    return States.empty() ? 0 : States.begin()->first;
+}
+
 bool StreamOwner::HasError(const std::string& in_strPart)
 {
     return Wait([&] { return mstrErrors.find(in_strPart) != std::string::npos; });

@@ -5,6 +5,7 @@
 #include "GwContext.h"
 #include "GwWire.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -21,6 +22,12 @@ void Append(Bytes& io_To, const Bytes& in_What);
 Bytes Batch(const std::vector<Bytes>& in_Images);
 
 enum class Family { Adapters, Hosts };
+
+// For a far end that is busy with other things than answering, on a machine that may be slow.
+inline void NoPolls(_DUZ_GW_LIB_PARAMS& io_Params)
+{
+    io_Params.Redundancy.un32PollDelayMs = 0;
+}
 
 class StreamOwner {
   public:
@@ -59,12 +66,14 @@ class StreamOwner {
         std::uint32_t un32Cause = 0;
         int nReports = 0;
     };
+    PathState StateOf(DUZ_GW_PEER_HANDLE in_hPeer);
+    DUZ_GW_PEER_HANDLE FirstPeer();
     // Guarded by the lock that Wait holds.
     std::map<DUZ_GW_PEER_HANDLE, PathState> States;
     std::vector<Bytes> Received;
     std::vector<std::size_t> BatchSizes;
     std::size_t LargestAllocation = 0;
-    int nReady = 0;
+    std::atomic<int> nReady = 0;
     // Called for every batch, without the lock.
     std::function<void(DUZ_GW_PEER_HANDLE, DUZ_GW_CLOSE_FLAG*)> OnBatch;
 

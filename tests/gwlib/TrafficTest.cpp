@@ -39,7 +39,7 @@ struct Pair {
         hAtA = A.Find(B.AcceptPort(), 1);
         EXPECT_TRUE(A.WaitUp(hAtA));
         EXPECT_TRUE(B.Wait([&] { return !B.States.empty(); }));
-        hAtB = B.States.begin()->first;
+        hAtB = B.FirstPeer();
     }
     StreamOwner A{Family::Hosts, 100};
     StreamOwner B{Family::Hosts, 1};

@@ -125,7 +125,7 @@ TEST(TxStream, APathFinishesWhatItBegan)
 
 TEST(TxStream, AFullQueueRefusesAndTellsWhenThereIsRoom)
 {
-    StreamOwner owner(Family::Hosts, 100);
+    StreamOwner owner(Family::Hosts, 100, NoPolls);
     Listener listener;
     const DUZ_GW_PEER_HANDLE hPeer = owner.Find(listener.Port());
     FarEnd far = listener.Accept();
@@ -182,7 +182,7 @@ TEST(TxStream, TellsWhatCanNotBeLostAnyMore)
 
 TEST(TxStream, APollDelayOfZeroMeansNoPolls)
 {
-    TwoPaths t([](_DUZ_GW_LIB_PARAMS& Params) { Params.Redundancy.un32PollDelayMs = 0; });
+    TwoPaths t(NoPolls);
     EXPECT_EQ(t.Owner.Send(t.hPeer, {Pattern(100, 1)}), DUZ_RESULT_OK);
     // Without polls a loss would go unnoticed, so both carry everything.
     EXPECT_EQ(t.Gw0.Receive(100), Pattern(100, 1));
