@@ -20,6 +20,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 
 class CZUZerIzazuPage;
 
@@ -57,6 +58,7 @@ class CZUZerIzazu : public CKPCAFLogTrace {
 
     // --- the main loop ---
     DUZ_RESULT CreateFilter();
+    void QuitWhenDue(const std::stop_token& in_Stop);
     // How many there were.
     std::uint32_t ReceiveMsgs();
     void HandleMsg(const _DUZ_MSG_HEADER& in_Msg);

@@ -9,9 +9,12 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
+#include <condition_variable>
 #include <cstdio>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <thread>
 #include <utility>
@@ -89,6 +92,9 @@ DUZ_RESULT CZUZerIzazu::MainLoop()
         const DUZ_RESULT result = CreateFilter();
         if (DuzFailed(result))
             return REVUD::LogFailure(FUNCTION, "Failed to create hostlib filter", result);
+        std::jthread clock;
+        if (mCmdLine.mun32DurationMs != ZUZERIZAZU_DURATION_NO_LIMIT)
+            clock = std::jthread([this](const std::stop_token& in_Stop) { QuitWhenDue(in_Stop); });
         mun32LastPeriodMs = DUZGetClock();
         while (!mfQuit) {
             ReceiveMsgs();
@@ -96,6 +102,21 @@ DUZ_RESULT CZUZerIzazu::MainLoop()
         }
         return DUZ_RESULT_OK;
     });
+}
+
+// Has a thread of its own: the main loop may be waiting for a reader of the standard output, and only the
+// quit flag ends that.
+void CZUZerIzazu::QuitWhenDue(const std::stop_token& in_Stop)
+{
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any stopped;
+    const std::uint32_t un32RunningMs = std::min(mptrPage->GetRunningMs(), mCmdLine.mun32DurationMs);
+    stopped.wait_for(lock, in_Stop, std::chrono::milliseconds(mCmdLine.mun32DurationMs - un32RunningMs),
+                     [] { return false; });
+    if (in_Stop.stop_requested() || mfQuit.exchange(1) != 0)
+        return;
+    LogTrace(KPMSG, "Test duration (%u) completed, quitting application!", mCmdLine.mun32DurationMs / 1000);
 }
 
 std::uint32_t CZUZerIzazu::ReceiveMsgs()
@@ -125,12 +146,6 @@ std::uint32_t CZUZerIzazu::ReceiveMsgs()
 // --- What is due from time to time ------------------------------------------------------------------------
 void CZUZerIzazu::DoPeriodically()
 {
-    if (mCmdLine.mun32DurationMs != ZUZERIZAZU_DURATION_NO_LIMIT && !mfQuit &&
-        mptrPage->GetRunningMs() >= mCmdLine.mun32DurationMs) {
-        LogTrace(KPMSG, "Test duration (%u) completed, quitting application!",
-                 mCmdLine.mun32DurationMs / 1000);
-        mfQuit = 1;
-    }
     const std::uint32_t un32Now = DUZGetClock();
     if (un32Now - mun32LastPeriodMs < PERIOD_MS)
         return;

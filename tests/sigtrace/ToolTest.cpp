@@ -158,12 +158,15 @@ TEST_F(ToolTest, EndsWhateverHappensToItsOutput)
     EXPECT_NE(Text("stderr").find("stdout broken pipe condition detected"), std::string::npos);
 
     // The pipe is full, and nobody reads.
-    Start({"-ss7", "-stdout"});
-    ASSERT_EQ(mBoard.waitFor("traces=2"), "");
-    Command(mBoard, "flood ss7 20000");
-    ASSERT_EQ(mBoard.waitFor("sources=1", 60000), "");
-    mTool->Signal(SIGTERM);
-    EndsSoon();
+    for (const bool fSignal : {true, false}) {
+        Start(fSignal ? Options{"-ss7", "-stdout"} : Options{"-ss7", "-stdout", "-e", "3000"});
+        ASSERT_EQ(mBoard.waitFor("traces=2"), "");
+        Command(mBoard, "flood ss7 20000");
+        ASSERT_EQ(mBoard.waitFor("sources=1", 60000), "");
+        if (fSignal)
+            mTool->Signal(SIGTERM);
+        EndsSoon();
+    }
 
     Start({"-ss7", "-stdout", "-e", "1000"});
     ASSERT_EQ(mBoard.waitFor("traces=2"), "");
