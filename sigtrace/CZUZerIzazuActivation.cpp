@@ -43,8 +43,7 @@ bool IsSameSource(const CZUZerIzazuEntityParams& a, const CZUZerIzazuEntityParam
 
 } // namespace
 
-// --- What adapters report
-// -----------------------------------------------------------------------------------
+// --- What adapters report --------------------------------------------------------------------------------
 void CZUZerIzazu::HandleNotifAdapterReady(const _DUZ_MSG_HEADER& in_Msg)
 {
     constexpr const char* FUNCTION = "CZUZerIzazu::HandleNotifAdapterReady";
@@ -128,8 +127,7 @@ void CZUZerIzazu::HandleNotifActivateMonitoring(const _DUZ_MSG_HEADER& in_Msg)
     (void)AttachEntityToGroup(*pKnown->mpAdapter, entity, false);
 }
 
-// --- Entities join and leave groups
-// -------------------------------------------------------------------------
+// --- Entities join and leave groups ----------------------------------------------------------------------
 DUZ_RESULT CZUZerIzazu::AttachEntityToGroup(CZUZerIzazuAdapter& in_Adapter,
                                             CZUZerIzazuEntityParams& io_Entity, bool in_fTrustedName)
 {
@@ -206,8 +204,7 @@ DUZ_RESULT CZUZerIzazu::DetachEntity(CZUZerIzazuGrp& io_Group, CZUZerIzazuEntity
     return DUZ_RESULT_OK;
 }
 
-// --- Traces go on and off
-// -----------------------------------------------------------------------------------
+// --- Traces go on and off --------------------------------------------------------------------------------
 
 // An adapter that comes back has forgotten what was traced, and its stacks may lie elsewhere now.
 void CZUZerIzazu::ResumeTraces(CZUZerIzazuAdapter& in_Adapter)

@@ -159,7 +159,8 @@ void StackDiscovery::OnIsdn(const Question&, const DuzPayload& in_Payload)
     CZUZerIzazuEntityParams stack = NewStack(ZUZERIZAZU_ENTITY_TYPE_ISDN);
     stack.mstrIpMask = mAdapter.szIpAddress0;
     const auto AddChannel = [&](std::uint32_t un32Trunk, const char* pszName, bool fBackup) {
-        SetHdlc(stack, un32Trunk, variant.un32TimeslotMask, un8TimeslotBitMask, fBackup ? "isdn_dbak" : "isdn_trk");
+        SetHdlc(stack, un32Trunk, variant.un32TimeslotMask, un8TimeslotBitMask,
+                fBackup ? "isdn_dbak" : "isdn_trk");
         mLog.LogTrace(KPMSG, "\033[36m<Sync> %s: ISDN: trk=%2u tsmask=%08X-%X name=%s",
                       mAdapter.szAdapterName, stack.mun32Trunk, stack.mun32TimeslotMask,
                       stack.mun8TimeslotBitMask, pszName);
