@@ -123,9 +123,11 @@ DUZ_RESULT CZUZerIzazuGrp::CreateNewFile()
     if (mfOpenFailed && DUZGetClock() - mun32OpenFailedMs < OPEN_RETRY_MS)
         return DUZ_RESULT_OK;
     const DUZ_RESULT result = OpenNextFile();
-    mfOpenFailed = DuzFailed(result);
+    const bool fFailedBefore = std::exchange(mfOpenFailed, DuzFailed(result));
     if (mfOpenFailed)
         mun32OpenFailedMs = DUZGetClock();
+    else if (fFailedBefore)
+        LogWritingAgain();
     return result;
 }
 
@@ -302,8 +304,13 @@ void CZUZerIzazuGrp::NoteResult(DUZ_RESULT in_Result)
         REVUD::LogTrace(KPERR, "Failed to write to %s for group=%s: %s", mstrFileName.c_str(),
                         mstrGroupName.c_str(), std::strerror(nError));
     else
-        REVUD::LogTrace(KPMSG, "Writing to %s again for group=%s, %llu packets lost", mstrFileName.c_str(),
-                        mstrGroupName.c_str(), static_cast<unsigned long long>(mun64LostPackets));
+        LogWritingAgain();
+}
+
+void CZUZerIzazuGrp::LogWritingAgain() const
+{
+    REVUD::LogTrace(KPMSG, "Writing to %s again for group=%s, %llu packets lost", mstrFileName.c_str(),
+                    mstrGroupName.c_str(), static_cast<unsigned long long>(mun64LostPackets));
 }
 
 template <typename CAPTURE, typename TEXT>

@@ -87,6 +87,7 @@ class CZUZerIzazuGrp {
     void WriteText();
     // Logs when writing begins to fail, and when it works again.
     void NoteResult(DUZ_RESULT in_Result);
+    void LogWritingAgain() const;
 
     template <typename CAPTURE, typename TEXT>
     DUZ_RESULT WritePacket(const char* in_pszFunction, CZUZerIzazuEntityParams& io_Entity, bool in_fSent,

@@ -125,7 +125,8 @@ TEST_F(GrpFiles, AreTriedAgainWhenTheyCantBeOpened)
         WriteSs7(group, "x");
         usleep(1000);
     }
-    EXPECT_EQ(log.Text(), "");
+    EXPECT_EQ(log.Text(), "Writing to later/G_000.cap again for group=later/G, " +
+                              std::to_string(un32Written - 1) + " packets lost");
     EXPECT_EQ(group.mun32TxPackets, un32Written);
     EXPECT_EQ(group.mun64LostPackets, un32Written - 1);
     EXPECT_EQ(group.CloseFile(), DUZ_RESULT_OK);
