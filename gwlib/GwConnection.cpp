@@ -24,6 +24,8 @@ void DuzGwLibInstallConnection(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer,
     DuzGwLibResetActiveGateway(io_Peer);
     in_pContext->fNewConnections = true;
     DuzGwLibWakeRxThread(in_pContext);
+    // It supervises the connection from now on.
+    DuzGwLibWakeThread(in_pContext, DuzGwThreadId::Discover);
 }
 
 bool DuzGwLibClosePath(DuzGwLibContext* in_pContext, DuzGwPeer* in_pPeer, std::size_t in_Path,
@@ -85,6 +87,7 @@ void DuzGwLibRestartRedundancy(DuzGwLibContext* in_pContext, DuzGwPeer* in_pPeer
     for (DuzGwPath& Path : in_pPeer->Paths)
         Path.un64PollBaseMs = 0;
     DuzGwLibWakeRxThread(in_pContext);
+    DuzGwLibWakeThread(in_pContext, DuzGwThreadId::Discover);
 }
 
 DUZ_RESULT DuzGwLibPausePeer(DUZ_GW_LIB_HANDLE in_hGwLib, DUZ_GW_PEER_HANDLE in_hPeer, bool in_fPause)

@@ -49,7 +49,7 @@ class DuzGwDiscoverWork {
 };
 
 // Closes the paths of a peer that has fallen silent, and polls it when it is too old to be polled over its
-// connections. Returns after how many ms the next path can be found silent.
+// connections. Returns after how many ms the next path can be found silent or needs another poll.
 std::uint64_t DuzGwLibSupervisePeer(DuzGwLibContext* in_pContext, DuzGwPeer* in_pPeer,
                                     std::uint64_t in_un64NowMs);
 // Asks for a peer where it was last, on the paths that it has lost.

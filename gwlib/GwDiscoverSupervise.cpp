@@ -107,8 +107,10 @@ std::uint64_t DuzGwLibSupervisePeer(DuzGwLibContext* in_pContext, DuzGwPeer* in_
                           Peer.fTcpPolled ? DUZ_GW_CAUSE_TCP_POLL_TIMEOUT : DUZ_GW_CAUSE_POLL_TIMEOUT);
         un64TimeoutMs = Peer.Redundancy.un32AdapterDownDelayMs;
     }
-    if (!fAdapter && !Peer.fTcpPolled)
+    if (!fAdapter && !Peer.fTcpPolled) {
         PollOldHost(in_pContext, Peer, in_un64NowMs);
+        un64SafeMs = std::min<std::uint64_t>(un64SafeMs, Peer.Redundancy.un32PollDelayMs);
+    }
     return un64SafeMs;
 }
 

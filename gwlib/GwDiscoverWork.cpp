@@ -58,7 +58,8 @@ std::uint64_t DuzGwDiscoverWork::Run(std::uint64_t in_un64NowMs)
         mun64LastCheckMs = in_un64NowMs;
     }
     DiscoverIfDue(in_un64NowMs);
-    return std::max(un64IdleMs, CHECK_MS + 1);
+    // A datagram may have come right after a check: the next one is still due in time.
+    return un64SinceCheckMs > CHECK_MS ? std::max(un64IdleMs, CHECK_MS + 1) : CHECK_MS + 1 - un64SinceCheckMs;
 }
 
 // Other hosts come and go under new ids. Who is still there introduces itself again.

@@ -354,6 +354,29 @@ TEST_F(Discover, ClosesSilentPaths)
     EXPECT_EQ(supervise(10001), std::pair(true, true));
 }
 
+// Datagrams come at any time. None of them may put off the next look at the paths.
+TEST_F(Discover, LooksForSilenceInTime)
+{
+    TestInstance hosts(HostParams());
+    const auto pPeer = hosts.MakePeer(HostRecord(GW0 | 9, GW1 | 9, 1), GW0 | 9);
+    pPeer->Redundancy.un32NetworkDownDelayMs = 500;
+    const std::uint64_t un64StartMs = DuzGetClock64();
+    for (DuzGwPath& Path : pPeer->Paths) {
+        Connect(Path);
+        Path.un64SignOfLifeMs = Path.un64PollSinceMs = un64StartMs;
+    }
+    DuzGwDiscoverWork Work(hosts, un64StartMs);
+    const DuzGwGuard guard(hosts);
+    std::uint64_t un64ClosedMs = 0;
+    for (std::uint64_t un64Ms = 0, i = 0; !pPeer->Paths[0].fClose && un64Ms < 5000; ++i) {
+        un64ClosedMs = un64Ms;
+        const std::uint64_t un64IdleMs = Work.Run(un64StartMs + un64Ms);
+        un64Ms += i % 2 == 0 ? 1 : un64IdleMs; // a datagram, or nothing until the time is over
+    }
+    EXPECT_TRUE(pPeer->Paths[0].fClose);
+    EXPECT_LE(un64ClosedMs, 602u);
+}
+
 TEST_F(Discover, PollsOldHostsByDatagram)
 {
     TestInstance hosts(HostParams());

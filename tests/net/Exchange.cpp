@@ -112,6 +112,7 @@ void Exchange::SendLoop(SendOrder order)
 void Exchange::ReceiveLoop()
 {
     std::array<DUZ_MSG_HANDLE, 256> ahMsg;
+    std::uint64_t un64LastMs = DuzGetClock64();
     while (!mfEnd) {
         if (mfHold) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -121,6 +122,9 @@ void Exchange::ReceiveLoop()
         if (DuzFailed(
                 DUZSendReceiveMsgMultiple(mhLib, 0, nullptr, mhFilter, DUZ_INFINITE, &un32Nb, ahMsg.data())))
             continue;
+        const std::uint64_t un64NowMs = DuzGetClock64();
+        mun64LongestPauseMs = std::max<std::uint64_t>(mun64LongestPauseMs, un64NowMs - un64LastMs);
+        un64LastMs = un64NowMs;
         for (std::uint32_t i = 0; i < un32Nb; ++i) {
             Check(*ahMsg[i]);
             DUZReleaseMsgEx(mhLib, &ahMsg[i]);

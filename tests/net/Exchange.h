@@ -34,6 +34,8 @@ class Exchange {
     void Slow(std::uint32_t un32Us) { mun32SlowUs = un32Us; }
     // "sent=… received=… bad=… gaps=… bytes=…"; gaps also counts what came twice or out of order.
     std::string Status() const;
+    // The longest that the receiver waited for the next message, since this was asked last.
+    std::uint64_t LongestPauseMs() { return mun64LongestPauseMs.exchange(0); }
 
   private:
     void SendLoop(SendOrder order);
@@ -54,6 +56,7 @@ class Exchange {
     std::atomic<std::uint64_t> mun64Bytes = 0;
     std::atomic<std::uint64_t> mun64Bad = 0;
     std::atomic<std::uint64_t> mun64Gaps = 0;
+    std::atomic<std::uint64_t> mun64LongestPauseMs = 0;
     // By the sender: what the receiver expects next. A new sender may begin with any number.
     std::map<DUZ_ADAPTER_HANDLE, std::uint64_t> mNext;
 };

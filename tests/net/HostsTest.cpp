@@ -6,6 +6,9 @@ namespace {
 // Short times, so that a lost network is noticed soon.
 const std::vector<std::string> QUICK = {"--poll", "100", "--network-down", "1000", "--adapter-down", "2100"};
 
+// The time after which the network counts as lost, one poll more, and what a busy machine may add.
+constexpr std::uint64_t LONGEST_PAUSE_MS = 1000 + 100 + 900;
+
 std::vector<std::string> Options(std::vector<std::string> more)
 {
     more.insert(more.end(), QUICK.begin(), QUICK.end());
@@ -68,10 +71,18 @@ TEST_P(LoadTest, EveryMessageArrivesOnceAndInOrderWhileNetworksFail)
     // Each loss follows at once when both networks are there again: what may be lost is still being repeated.
     for (const int lost : {0, 1, 1, 0}) {
         a.Do("events");
+        a.Do("pause");
+        b.Do("pause");
         network.BlackHole(lost, true);
         ASSERT_TRUE(AwaitPaths(a, b, lost == 0 ? "01" : "10"));
         // Only this network went down, because the other side was silent.
         EXPECT_EQ(a.Do("events"), lost == 0 ? "events 02010014:0:1:9" : "events 02010014:1:0:9");
+        // Both are receiving again, whichever network carried their messages.
+        for (HostProcess* const pHost : {&a, &b}) {
+            const std::uint64_t un64Received = pHost->Status("received");
+            ASSERT_TRUE(Await([&] { return pHost->Status("received") > un64Received; }));
+            EXPECT_LE(std::stoul(pHost->Do("pause")), LONGEST_PAUSE_MS);
+        }
         network.BlackHole(lost, false);
         ASSERT_TRUE(AwaitPaths(a, b, "11"));
     }

@@ -6,6 +6,7 @@
 //   send NAME COUNT MIN MAX BURST   messages of MIN to MAX bytes to that application; COUNT 0: no end
 //   stop                        ends the sending
 //   status                      what was exchanged
+//   pause                       the longest wait for a message, in ms, since the last question
 //   hold | go | slow US         how the receiver behaves
 //   events                      life-cycle events since the last question
 //   allocated                   messages that are in use, but for events that nobody has asked for
@@ -92,6 +93,8 @@ class Host {
             mpExchange->StopSending();
         else if (strCommand == "status")
             return mpExchange->Status();
+        else if (strCommand == "pause")
+            return std::to_string(mpExchange->LongestPauseMs());
         else if (strCommand == "hold" || strCommand == "go")
             mpExchange->Hold(strCommand == "hold");
         else if (strCommand == "slow")
