@@ -72,6 +72,22 @@ void TraceCreation(DuzGwLibContext* in_pContext, const void* in_pRecord, DUZ_GW_
     }
 }
 
+// Anybody can introduce more peers than there is room for. Those that never came to anything give way; who is
+// still there introduces itself again.
+bool MakeRoom(DuzGwLibContext* in_pContext)
+{
+    std::vector<std::shared_ptr<DuzGwPeer>>& Peers = in_pContext->Peers;
+    if (Peers.size() < DUZ_GW_MAX_PEERS)
+        return true;
+    const auto oldest = std::find_if(Peers.rbegin(), Peers.rend(), [](const auto& pPeer) {
+        return !pPeer->fReported && pPeer->IsIdle() && pPeer.use_count() == 1;
+    });
+    if (oldest == Peers.rend())
+        return false;
+    DuzGwLibDestroyPeer(in_pContext, std::shared_ptr(*oldest));
+    return true;
+}
+
 } // namespace
 
 DuzGwPeer* DuzGwLibFindPeer(DuzGwLibContext* in_pContext, DUZ_GW_PEER_HANDLE in_hPeer)
@@ -111,13 +127,13 @@ DUZ_RESULT DuzGwLibCreatePeer(DuzGwLibContext* in_pContext, const void* in_pReco
                               std::shared_ptr<DuzGwPeer>* out_ppPeer)
 {
     out_ppPeer->reset();
-    // Not reported: the peer's next datagram tries again.
-    if (in_pContext->Peers.size() >= DUZ_GW_MAX_PEERS)
-        return DUZ_RESULT_OUT_OF_RESOURCE;
     DUZ_GW_PEER_HANDLE hPeer = 0;
     const DUZ_RESULT result = ChooseHandle(in_pContext, in_pRecord, &hPeer);
     if (DuzFailed(result))
         return result;
+    // Not reported: the peer's next datagram tries again.
+    if (!MakeRoom(in_pContext))
+        return DUZ_RESULT_OUT_OF_RESOURCE;
     TraceCreation(in_pContext, in_pRecord, hPeer, in_un32SourceAddress);
 
     const auto pPeer = std::make_shared<DuzGwPeer>();

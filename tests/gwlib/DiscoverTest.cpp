@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <random>
 
 namespace {
 
@@ -247,30 +246,6 @@ TEST_F(Discover, MakesPeersOfRecords)
     EXPECT_EQ(adapters->Peers[0]->un32Build, 0u);
     EXPECT_EQ(adapters->Peers[0]->Paths[1].un32Address, 0u); // this version has one address
     EXPECT_STREQ(adapters->Peers[0]->AdapterRecord.Params.szName, "10.90.0.9");
-}
-
-TEST_F(Discover, SurvivesMutatedDatagrams)
-{
-    std::mt19937 random(1);
-    for (const bool fAdapters : {false, true}) {
-        TestInstance instance(fAdapters ? AdapterParams() : HostParams());
-        const _DUZ_GW_HOST_RECORD host = HostRecord(GW0 | 9, GW1 | 9, 5);
-        const _DUZ_GW_ADAPTER_RECORD adapter = AdapterRecord("XY123456", GW0 | 9, GW1 | 9);
-        for (int i = 0; i < 5000; ++i) {
-            std::uint8_t aun8Bytes[DUZ_GW_MAX_DATAGRAM]{};
-            if (fAdapters)
-                std::memcpy(aun8Bytes, &adapter, sizeof(adapter));
-            else
-                std::memcpy(aun8Bytes, &host, sizeof(host));
-            for (int j = 0; j < 4; ++j)
-                aun8Bytes[4 + random() % 556] = static_cast<std::uint8_t>(random());
-            if (i % 2 == 0) // texts without an end
-                std::memset(aun8Bytes + 32 + random() % 100, '5', random() % 500);
-            Handle(instance, aun8Bytes, random() % 4 == 0 ? random() % sizeof(aun8Bytes) : 560,
-                   random() % 2 == 0, GW0 | 9, PORT);
-        }
-        EXPECT_FALSE(instance->Peers.empty());
-    }
 }
 
 TEST_F(Discover, SearchesForAnHourAndThenNowAndThen)

@@ -172,9 +172,19 @@ TEST_F(Peers, NeverShareAHandle)
     EXPECT_EQ(Handles.size(), DUZ_GW_MAX_PEERS - 1);
     EXPECT_EQ(*Handles.begin(), 0xCB000000u);
     EXPECT_EQ(*Handles.rbegin(), 0xCB00FFFFu);
-    EXPECT_EQ(hosts.MakePeer(HostRecord(GW0 | 9, 0, 999), GW0 | 9), nullptr);
 
+    // The first one that was never connected gives way to another one.
+    hosts->Peers.back()->fReported = true;
+    EXPECT_NE(hosts.MakePeer(HostRecord(GW0 | 9, 0, 998), GW0 | 9), nullptr);
     const DuzGwGuard guard(hosts);
+    EXPECT_EQ(DuzGwLibFindPeer(hosts, 0xCB009000u), hosts->Peers.back().get());
+    EXPECT_EQ(DuzGwLibFindPeer(hosts, 0xCB00FFFEu), nullptr);
+    for (const auto& pEach : hosts->Peers)
+        pEach->fReported = true;
+    const _DUZ_GW_HOST_RECORD tooMany = HostRecord(GW0 | 9, 0, 999);
+    std::shared_ptr<DuzGwPeer> pNone;
+    EXPECT_EQ(DuzGwLibCreatePeer(hosts, &tooMany, GW0 | 9, PORT, &pNone), DUZ_RESULT_OUT_OF_RESOURCE);
+
     EXPECT_EQ(DuzGwLibFindHostPeerById(hosts, pPeer->HostRecord.Params.HostId()), pPeer);
     DuzGwLibDestroyPeer(hosts, pPeer);
     EXPECT_EQ(DuzGwLibFindPeer(hosts, pPeer->hPeer), nullptr);

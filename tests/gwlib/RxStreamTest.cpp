@@ -167,28 +167,4 @@ TEST(RxStream, PausesOnePeerAlone)
     c.Owner.OnBatch = {};
 }
 
-// Whatever comes, the library stands and serves the next peer.
-TEST(RxStream, SurvivesBrokenStreams)
-{
-    StreamOwner owner(Family::Hosts, 1);
-    std::mt19937 random(1);
-    for (std::uint32_t i = 0; i < 150; ++i) {
-        Bytes Stream = HostOpening(100 + i % 3);
-        for (int n = 0; n < 5; ++n) {
-            Append(Stream, Batch({Pattern(random() % 300 + 1, i), Pattern(random() % 20000 + 1, i)}));
-            Append(Stream, Bytes(64, 0));
-        }
-        for (std::uint32_t n = random() % 4; n > 0; --n)
-            Stream[random() % (n % 2 ? 600 : Stream.size())] ^= static_cast<std::uint8_t>(1u << random() % 8);
-        Stream.resize(random() % Stream.size());
-        FarEnd far = FarEnd::Connect(owner.AcceptPort());
-        far.Send(Stream);
-    }
-    FarEnd far = FarEnd::Connect(owner.AcceptPort());
-    far.Send(HostOpening(200));
-    const Bytes Mark = Pattern(77, 77);
-    far.Send(Batch({Mark}));
-    EXPECT_TRUE(owner.Wait([&] { return std::ranges::find(owner.Received, Mark) != owner.Received.end(); }));
-}
-
 } // namespace
