@@ -350,6 +350,7 @@ void RxThread::ReportState(Connection& io_Connection, bool in_fUp)
     Path.fReportedUp = in_fUp;
     Peer.fReported = true;
     Peer.TxQueue.fWindowHeld = true;
+    Peer.TxQueue.Teller.Set();
     // The callback sees copies: a datagram may bring a new record meanwhile.
     const _DUZ_GW_ADAPTER_RECORD AdapterRecord = Peer.AdapterRecord;
     const _DUZ_GW_HOST_RECORD HostRecord = Peer.HostRecord;
@@ -372,6 +373,7 @@ void RxThread::ReportState(Connection& io_Connection, bool in_fUp)
     Peer.TxQueue.Window.Clear();
     Peer.TxQueue.un32QueuedBefore = Peer.TxQueue.Used();
     Peer.TxQueue.fWindowHeld = false;
+    Peer.TxQueue.Teller.Clear();
     io_Connection.fUp = in_fUp;
 }
 
@@ -418,6 +420,7 @@ void RxThread::Close(Connection& io_Connection)
     DUZ_EVENT_SET(mpContext->hPathClosed);
     DuzGwLibWakeConnectThread(mpContext);
     DuzGwLibWakeThread(mpContext, DuzGwThreadId::Accept);
+    TellRoom(Peer);
 }
 
 } // namespace

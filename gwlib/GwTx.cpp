@@ -397,9 +397,12 @@ std::uint32_t DuzGwLibCanSendMsg(DUZ_GW_LIB_HANDLE in_hGwLib, DUZ_GW_PEER_HANDLE
     if (!pPeer)
         return 0;
     DuzGwTxQueue& Queue = pPeer->TxQueue;
-    if (!IsWindowHeld(*pPeer))
+    const bool fHeld = IsWindowHeld(*pPeer);
+    if (!fHeld)
         *out_pun32Delivered = Queue.Window.Delivered();
-    const std::uint32_t un32Free = DUZ_GW_TX_SLOTS - 1 - Queue.Used();
+    // Nothing counts as delivered now, so the owner would have to keep whatever it went on sending.
+    const std::uint32_t un32Free =
+        fHeld && !Queue.Teller.IsThisThread() ? 0 : DUZ_GW_TX_SLOTS - 1 - Queue.Used();
     Queue.fWasFull = un32Free == 0;
     return un32Free;
 }

@@ -7,6 +7,7 @@
 #include "GwTxWindow.h"
 #include "GwWire.h"
 #include "gwlib/DuzGwLib.h"
+#include "utillib/DuzLockOwner.h"
 
 #include <array>
 #include <cstdint>
@@ -31,6 +32,7 @@ struct DuzGwTxQueue {
     DuzGwTxWindow Window;
     std::uint32_t un32QueuedBefore = 0;
     bool fWindowHeld = false; // the owner is being told of a change
+    DuzLockOwner Teller;      // the thread that tells it, in which the owner may send again
 
     std::uint32_t Used() const { return un32Write - un32Done; }
     _DUZ_GW_TX_ENTRY& Slot(std::uint32_t in_un32Position) { return Slots[in_un32Position % DUZ_GW_TX_SLOTS]; }

@@ -104,6 +104,26 @@ TEST(TxStream, BothPathsCarryTheFirstMessageThenOne)
     EXPECT_EQ(NextImage(t.Gw1, 100), All[2]) << "and has seen nothing in between";
 }
 
+// Until the owner has heard of the loss it can't tell what has to be sent again.
+TEST(TxStream, TakesNothingNewWhileAPathCloses)
+{
+    TwoPaths t;
+    const auto room = [&] {
+        std::uint32_t un32Delivered = 0;
+        return DuzGwLibCanSendMsg(t.Owner.Lib(), t.hPeer, &un32Delivered);
+    };
+    std::uint32_t un32Room = 1;
+    t.Owner.OnBatch = [&](DUZ_GW_PEER_HANDLE hPeer, DUZ_GW_CLOSE_FLAG*) {
+        DuzGwLibForceDisconnect(t.Owner.Lib(), hPeer, true, false);
+        un32Room = room();
+    };
+    t.Gw0.Send(Batch({Pattern(50, 1)}));
+    EXPECT_TRUE(t.Owner.Wait([&] { return t.Owner.nReady == 1; }));
+    EXPECT_EQ(un32Room, 0u);
+    EXPECT_EQ(room(), 255u);
+    EXPECT_TRUE(t.Owner.WaitUp(t.hPeer, false, true));
+}
+
 // The path that loses the choice is in the middle of a message: the stream would break if it left that out.
 TEST(TxStream, APathFinishesWhatItBegan)
 {
@@ -132,15 +152,19 @@ TEST(TxStream, AFullQueueRefusesAndTellsWhenThereIsRoom)
     far.Receive(444);
     EXPECT_TRUE(owner.WaitUp(hPeer));
 
+    std::uint32_t un32Delivered = 0;
+    // There is none while the owner is being told that the path is up.
+    EXPECT_TRUE(owner.Wait([&] { return DuzGwLibCanSendMsg(owner.Lib(), hPeer, &un32Delivered) == 255; }));
+    const int nReady = owner.nReady;
+
     // The far end reads nothing: the socket fills, then the queue.
     std::vector<Bytes> Sent;
-    std::uint32_t un32Delivered = 0;
     while (DuzGwLibCanSendMsg(owner.Lib(), hPeer, &un32Delivered) > 0) {
         Sent.push_back(Pattern(50000, static_cast<std::uint32_t>(Sent.size())));
         ASSERT_EQ(owner.Send(hPeer, {Sent.back()}), DUZ_RESULT_OK);
     }
     EXPECT_EQ(owner.Send(hPeer, {Pattern(10, 0)}), DUZ_RESULT_OUT_OF_RESOURCE);
-    EXPECT_EQ(owner.nReady, 0);
+    EXPECT_EQ(owner.nReady, nReady);
 
     std::vector<Bytes> Got;
     while (Got.size() < Sent.size()) {
@@ -148,7 +172,7 @@ TEST(TxStream, AFullQueueRefusesAndTellsWhenThereIsRoom)
             Got.push_back(std::move(Image));
     }
     EXPECT_TRUE(Got == Sent);
-    EXPECT_TRUE(owner.Wait([&] { return owner.nReady == 1; }));
+    EXPECT_TRUE(owner.Wait([&] { return owner.nReady == nReady + 1; }));
     EXPECT_TRUE(owner.Wait([&] { return DuzGwLibCanSendMsg(owner.Lib(), hPeer, &un32Delivered) == 255; }));
     EXPECT_EQ(owner.Send(hPeer + 1, {Pattern(10, 0)}), DUZ_RESULT_NOT_ACCESSIBLE);
 }
