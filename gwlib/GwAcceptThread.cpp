@@ -9,7 +9,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -85,9 +87,14 @@ void AcceptThread::Wait()
                             static_cast<int>(un64UntilMs - std::min(un64NowMs, un64UntilMs)));
     if (nReady == 0)
         DuzGwLibTrace(mpContext, 1, "DuzGwLibAcceptThread select timeout...");
-    else if (nReady < 0)
-        DuzGwLibTrace(mpContext, 3, "DuzGwLibAcceptThread: select() interrupted: errno %d (%s).\n", errno,
+    else if (nReady < 0 && errno == EINTR)
+        DuzGwLibTrace(mpContext, 3, "DuzGwLibAcceptThread: select() interrupted: errno %d (%s).\n", EINTR,
+                      strerrordesc_np(EINTR));
+    else if (nReady < 0) {
+        DuzGwLibError(mpContext, "DuzGwLibAcceptThread: select() failed, errno %d (%s).\n", errno,
                       strerrordesc_np(errno));
+        std::this_thread::sleep_for(std::chrono::milliseconds(PAUSE_MS));
+    }
     mSelf.Wake.Clear();
     for (Incoming& incoming : mIncoming) {
         if (!incoming.pPeer)

@@ -387,6 +387,7 @@ void RxThread::Close(Connection& io_Connection)
         const DuzGwRelease released(mpContext);
         io_Connection.Rx.BeginEnd();
         io_Connection.fReadable = true;
+        io_Connection.un32EndCause = DUZ_GW_CAUSE_UNKNOWN; // it may have been the end of the other direction
         for (int i = 0; i < MAX_LAST_TURNS && io_Connection.CanRead(); ++i)
             Read(io_Connection);
         io_Connection.Rx.End();

@@ -120,6 +120,25 @@ TEST(Connection, OldPeersHaveOneForEachDirection)
     EXPECT_TRUE(owner.WaitUp(hPeer, false));
 }
 
+// What it sent before it closed one of them counts, also when the owner had no room for it at once.
+TEST(Connection, OldPeersLoseNothingWithOneDirection)
+{
+    StreamOwner owner(Family::Hosts, 100);
+    Listener listener;
+    const DUZ_GW_PEER_HANDLE hPeer = owner.Find(listener.Port(), 1, "127.0.0.1", "", OLD_BUILD);
+    FarEnd in = listener.Accept();
+    in.Receive(444);
+    FarEnd out = FarEnd::Connect(owner.AcceptPort());
+    out.Send(HostOpening(1, OLD_BUILD));
+    EXPECT_TRUE(owner.WaitUp(hPeer));
+    DuzGwLibPausePeer(owner.Lib(), hPeer, true);
+    for (std::uint32_t i = 0; i < 3; ++i)
+        out.Send(Batch({Pattern(10, i)}));
+    in.Close();
+    EXPECT_TRUE(owner.WaitUp(hPeer, false));
+    EXPECT_EQ(owner.Received, (std::vector{Pattern(10, 0), Pattern(10, 1), Pattern(10, 2)}));
+}
+
 TEST(Connection, TriesAgainAfterARefusal)
 {
     StreamOwner owner(Family::Hosts, 100);
