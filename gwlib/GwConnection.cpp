@@ -3,6 +3,8 @@
 #include "GwTx.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 void DuzGwLibInstallConnection(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer, std::size_t in_Path,
                                DuzGwFd&& io_Socket, bool in_fAccepted)
@@ -49,9 +51,30 @@ bool DuzGwLibClosePath(DuzGwLibContext* in_pContext, DuzGwPeer* in_pPeer, std::s
     return true;
 }
 
+namespace {
+
+// A write of the Rx thread that runs right now has taken what was there when it began. What the owner has
+// sent since would be lost with the path.
+void WriteTheRest(DuzGwLibContext* in_pContext, DuzGwPeer& io_Peer, std::size_t in_Path)
+{
+    const DuzGwTxStream& Tx = io_Peer.Paths[in_Path].Tx;
+    const std::uint64_t un64EndMs = DuzGetClock64() + 100;
+    while (Tx.fWriting && DuzGetClock64() < un64EndMs) {
+        const DuzGwRelease released(in_pContext);
+        std::this_thread::sleep_for(std::chrono::microseconds(50));
+    }
+    // Until all is written or the socket is full.
+    while (DuzGwLibCheckTxWriteNeeded(io_Peer, in_Path))
+        DuzGwLibTxWriteNow(in_pContext, io_Peer, in_Path);
+}
+
+} // namespace
+
 void DuzGwLibDisconnectPeer(DuzGwLibContext* in_pContext, const std::shared_ptr<DuzGwPeer>& in_pPeer)
 {
     in_pPeer->fDestroying = true;
+    for (std::size_t path = 0; path < in_pPeer->Paths.size(); ++path)
+        WriteTheRest(in_pContext, *in_pPeer, path);
     DuzGwLibWakeConnectThread(in_pContext);
     while (!in_pPeer->IsIdle()) {
         for (std::size_t path = 0; path < in_pPeer->Paths.size(); ++path)
