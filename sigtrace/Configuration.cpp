@@ -17,8 +17,8 @@ constexpr const char* RELOAD = "CZUZerIzazu::ReloadConfig";
 constexpr const char* NAME = "zuzerizazu";
 
 // Packets of one adapter that may wait. When there are more, the adapter has to wait, and may have to drop
-// some itself.
-constexpr std::uint32_t RECEIVE_FIFO_SIZE = 200000;
+// some itself. From 128000 on the host library keeps more buffers, which costs time: they leave the caches.
+constexpr std::uint32_t RECEIVE_FIFO_SIZE = 127000;
 
 // The longest command of the console's pages.
 constexpr std::uint32_t NB_PROMPT_LINES = 4;
