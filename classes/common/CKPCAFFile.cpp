@@ -230,7 +230,7 @@ bool CKPCAFFile::MakeRoom(std::uint32_t un32Size)
 // A pipe that says that it has room takes this much without blocking.
 std::size_t CKPCAFFile::WriteForReader(const unsigned char* pbyData, std::size_t size)
 {
-    constexpr std::uint32_t WAIT_MS = 1000;
+    constexpr std::uint32_t WAIT_MS = 5000;
     std::size_t written = 0;
     std::uint32_t un32QuitMs = 0;
     while (written < size) {

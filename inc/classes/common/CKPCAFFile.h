@@ -19,7 +19,7 @@
 
 struct CKPCAFFileParams {
     std::uint32_t mun32BufferSize = 256 * 1024;
-    // For a standard output that somebody reads: once this is set, nothing waits longer than a second for a
+    // For a standard output that somebody reads: once this is set, nothing waits longer than 5 seconds for a
     // reader that has stopped to read. Lasts as long as the file.
     const std::atomic<std::uint32_t>* mpfQuit = nullptr;
 };
