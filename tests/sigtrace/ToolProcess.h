@@ -82,7 +82,11 @@ class ChildProcess {
         }
     }
 
-    void Signal(int nSignal) { ::kill(mPid, nSignal); }
+    void Signal(int nSignal)
+    {
+        if (mPid > 0) // -1 would be everybody
+            ::kill(mPid, nSignal);
+    }
 
     // The exit status; -1 when it is still running after the time, or was killed.
     int Wait(std::chrono::milliseconds time = std::chrono::seconds(60))
